@@ -56,14 +56,16 @@ export async function settle(household: Household): Promise<void> {
   await household.collectNotifications()
 }
 
-/** So that every soak has a companion whose last backup met a reply. */
+/** So that every soak has a companion whose last backup met a reply: it waits for its end. */
 export async function backUpDuringReply(household: Household): Promise<void> {
   const { profile, ledger } = household
   const { wren } = profile.companions
   await openChat(household, wren, false)
   const mark = await write(household, wren, '!pause 10000')
   await until(household, 'a long reply begins', async () => ledger.entries.get(mark)!.confirmedAt !== undefined)
-  await backUp(household, wren.id)
+  const note = whyNoChats(await backUp(household, wren.id))
+  if (note) ledger.fault(`A backup didn't wait for a reply: ${note}`)
+  ledger.count('backups that waited for a reply')
   await until(household, 'a long reply ends', async () => !(await tendChat(household)))
 }
 
@@ -91,7 +93,8 @@ export const marksInMemory = async (ask: Profile['ask'], agentId: string) =>
  * On a new computer, with the folder, its recovery code and the provider's key; gives the marks that came back. Each
  * companion's last backup is restored, and where that says that it brings no chats, the last one that does as well.
  */
-export async function restoreElsewhere({ profile, ledger }: Household): Promise<Map<string, string[]>> {
+export async function restoreElsewhere(household: Household): Promise<Map<string, string[]>> {
+  const { profile, ledger } = household
   const restored = new Map<string, string[]>()
   const application = new Application()
   const ask = requestsOf(application)
@@ -116,7 +119,7 @@ export async function restoreElsewhere({ profile, ledger }: Household): Promise<
     await application.controls.send({ command: 'answer', paths: [profile.backupFolder] })
     await ask.chooseBackupFolder()
     await ask.unlockBackupFolder(profile.recoveryCode)
-    for (const { id, name } of Object.values(profile.companions)) {
+    for (const { id, name } of [...Object.values(profile.companions), ...household.former]) {
       try {
         const backups = (await ask.listBackups(id)).toSorted((a, b) => Date.parse(b.at) - Date.parse(a.at))
         const withChats = backups.find(backup => !whyNoChats(backup))
@@ -133,6 +136,12 @@ export async function restoreElsewhere({ profile, ledger }: Household): Promise<
   }
   return restored
 }
+
+/** All that is known of what a companion was told. */
+export const marksOf = async (application: Application, agentId: string) => [
+  ...marksSent(await rowsOf(application, agentId)),
+  ...(await marksInMemory(requestsOf(application), agentId)),
+]
 
 /** As it is, as the browser stores texts, in an address, and in base64, which hides nothing. */
 const formsOf = (secret: string) => [

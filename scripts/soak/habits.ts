@@ -1,9 +1,12 @@
 // What goes on beside the chats in the window: the phone, plans that come due, backups, memory and settings.
 import type { BackupInfo } from '../../bridge/requests/backups.ts'
-import { addFollowup } from '../../e2e/fixture/lived-in-steps.ts'
+import { addFollowup, type Companion } from '../../e2e/fixture/lived-in-steps.ts'
 import { ana, answeredWith } from '../../platform/messengers/fixture/messengers.ts'
 import type { Chance, Household } from './household.ts'
 import { answerTo, type Kind } from './ledger.ts'
+
+/** The person allows it when they next look. */
+const NEEDS_PERMISSION = '\n!call Bash {"command":"date >> schedule.log"}'
 
 export const EVERY_MINUTE = 'Another minute has passed.'
 
@@ -23,25 +26,29 @@ export function writeToBot({ profile, ledger }: Household, kind: 'telegram' | 'd
 
 export function habits(household: Household): Promise<void>[] {
   const { profile, ledger } = household
-  const { ask, servers } = profile
-  const companions = Object.values(profile.companions)
+  const { ask, servers, companions } = profile
 
   /** Puts something with a new mark into the application, for one of the companions. */
   const put = (kind: Kind, seconds: number, request: (mark: string, to: Asked) => Promise<unknown>) =>
     household.keepDoing(kind, seconds, async chance => {
       if (!household.isOpen) return
-      const companion = chance.oneOf(companions)
+      const companion = chance.oneOf(household.reachable)
       const mark = ledger.add(kind, companion.id)
       await request(mark, { companion, chance })
       ledger.confirm(mark)
     })
-  type Asked = { companion: (typeof companions)[number]; chance: Chance }
+  type Asked = { companion: Companion; chance: Chance }
 
   return [
-    household.keepDoing('telegram', 5, () => writeToBot(household, 'telegram')),
-    household.keepDoing('discord', 5, chance =>
-      writeToBot(household, 'discord', chance.oneOf([undefined, undefined, ...servers.discordChannels])),
+    household.keepDoing(
+      'telegram',
+      5,
+      () => household.resting !== companions.wren && writeToBot(household, 'telegram'),
     ),
+    household.keepDoing('discord', 5, chance => {
+      if (household.resting === companions.ada) return
+      writeToBot(household, 'discord', chance.oneOf([undefined, undefined, ...servers.discordChannels]))
+    }),
     household.keepDoing('desktop', 0.5, () => household.isOpen && household.collectNotifications()),
 
     put('reminder', 12, (title, { companion, chance }) => {
@@ -55,7 +62,7 @@ export function habits(household: Household): Promise<void>[] {
         cron: '0 0 1 1 *',
         recurring: false,
         scheduledFor: inSeconds(chance.between(1, 20)),
-        prompt: `This is ${name}.${answeredWith('telegram', answerTo(name), { account_id: 'Pocket' })}`,
+        prompt: `This is ${name}.${chance.oneOf(['', NEEDS_PERMISSION])}${answeredWith('telegram', answerTo(name), { account_id: 'Pocket' })}`,
       }),
     ),
     put('checkin', 40, (summary, { companion }) => addFollowup(profile, companion, summary, inSeconds(1))),
@@ -68,7 +75,7 @@ export function habits(household: Household): Promise<void>[] {
     }),
 
     household.keepDoing('backup', 15, async chance => {
-      if (household.isOpen) await backUp(household, chance.oneOf(companions).id)
+      if (household.isOpen) await backUp(household, chance.oneOf(household.reachable).id)
     }),
     // The daily one comes due again with each new time.
     household.keepDoing('daily backup', 200, () =>
@@ -77,13 +84,15 @@ export function habits(household: Household): Promise<void>[] {
   ]
 }
 
-export async function backUp({ profile, ledger }: Household, agentId: string): Promise<void> {
+export async function backUp({ profile, ledger }: Household, agentId: string): Promise<BackupInfo> {
   const began = Date.now()
   ledger.count('backups begun', { agentId })
-  const note = whyNoChats(await profile.ask.backUpNow(agentId))
+  const backup = await profile.ask.backUpNow(agentId)
+  const note = whyNoChats(backup)
   ledger.backups.push({ agentId, began, bringsChatsBack: !note })
   ledger.count('backups done', { agentId, note })
   if (note && !/active turn|changed/.test(note)) ledger.fault(`A backup lacks more than a reply explains: ${note}`)
+  return backup
 }
 
 /** Its note where it lacks the runtime's own files, from which alone chats are restored. */

@@ -4,6 +4,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
+import type { Companion } from '../../e2e/fixture/lived-in-steps.ts'
 import { answerTo, type Ledger, marksIn } from './ledger.ts'
 
 /** Choices that are the same for the same name and seed. */
@@ -40,6 +41,14 @@ export class Household {
   readonly activity = new EventEmitter()
   /** False while the application is down or starting. */
   isOpen = true
+  /** Where a copy takes the place of a companion, nobody turns to that one. */
+  resting: Companion | null = null
+  /** Those whose place a copy has taken for good; they live on only in their backups. */
+  readonly former: Companion[] = []
+  /** The other copies by id, with the marks that each had from the start. */
+  readonly copies = new Map<string, string[]>()
+  /** The addresses that the application opened in the browser. */
+  readonly browsed: string[] = []
   readonly #seed: number
   readonly #over = new AbortController()
 
@@ -52,6 +61,18 @@ export class Household {
   get isOver(): boolean {
     return this.#over.signal.aborted
   }
+
+  get reachable(): Companion[] {
+    return Object.values(this.profile.companions).filter(companion => companion !== this.resting)
+  }
+
+  /** Of what was found: without what a copy has from the companion that it was made from. */
+  ownMarks = (id: string, marks: string[]) => {
+    const inherited = new Set(this.copies.get(id))
+    return marks.filter(mark => !inherited.has(mark))
+  }
+
+  blame = (failure: unknown) => this.ledger.fault(firstLine(failure))
 
   end = () => this.#over.abort()
 
@@ -90,6 +111,7 @@ export class Household {
   async collectNotifications(): Promise<void> {
     for (const note of await this.profile.application.controls.noted()) {
       if (note.kind === 'notification') this.ledger.notified.push(note.title)
+      if (note.kind === 'url') this.browsed.push(note.target)
       if (note.kind === 'error') this.ledger.count('error boxes', note)
     }
   }

@@ -2,7 +2,11 @@
 // mark such as "window-00012", and its answer the same with "re-" in front.
 import { appendFileSync } from 'node:fs'
 
-export type Kind = 'window' | 'telegram' | 'discord' | 'reminder' | 'schedule' | 'checkin' | 'memory' | 'setting'
+export const KINDS = [
+  ...(['window', 'telegram', 'discord', 'reminder', 'schedule'] as const),
+  ...(['checkin', 'memory', 'import', 'setting'] as const),
+]
+export type Kind = (typeof KINDS)[number]
 
 export interface Entry {
   kind: Kind
@@ -23,7 +27,7 @@ export interface Backup {
   bringsChatsBack: boolean
 }
 
-const MARK = /(re-)?\b(?:window|telegram|discord|reminder|schedule|checkin|memory|setting)-\d{5}/g
+const MARK = new RegExp(`(re-)?\\b(?:${KINDS.join('|')})-\\d{5}`, 'g')
 
 export const answerTo = (mark: string) => `re-${mark}`
 

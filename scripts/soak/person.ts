@@ -33,17 +33,15 @@ export async function openChat({ profile, ledger }: Household, companion: Compan
   const sidebar = page.getByRole('complementary')
   if (await pressIfThere(sidebar, 'Reconnect')) ledger.count('presses of Reconnect')
   const switcher = page.locator('[data-tour=agents] button').first()
-  if (!(await switcher.innerText()).includes(companion.name)) {
+  const name = new RegExp(`${companion.name.replaceAll(/[()]/g, '\\$&')}(?! \\()`)
+  if (!name.test(await switcher.innerText())) {
     const companions = page.getByRole('group', { name: 'Companions' })
     if (!(await companions.isVisible())) await switcher.click()
-    await companions
-      .getByRole('button', { name: new RegExp(`^${companion.name}`) })
-      .first()
-      .click()
+    await companions.getByRole('button', { name }).first().click()
   }
   if (isMain) await profile.application.openMainChat()
   else await sidebar.getByText(companion.ownChatTitle).first().click()
-  await page.getByRole('textbox', { name: `Message ${companion.name}` }).waitFor()
+  await page.getByRole('textbox', { name: `Message ${companion.name}`, exact: true }).waitFor()
 }
 
 /** Does what the open chat asks for; gives whether anything still waits in it. */
@@ -84,7 +82,7 @@ export async function write({ profile, ledger }: Household, companion: Companion
 export async function visitChat(household: Household, chance: Chance): Promise<void> {
   const { profile, ledger } = household
   if (!household.isOpen) return
-  const companion = chance.oneOf(Object.values(profile.companions))
+  const companion = chance.oneOf(household.reachable)
   await openChat(household, companion, chance.oneOf([true, true, false]))
   await tendChat(household)
   for (let left = chance.oneOf([1, 1, 2, 3]); left > 0; left--) {

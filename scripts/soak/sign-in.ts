@@ -1,9 +1,11 @@
 // The person is signed in to an account too, while their companions live on this computer.
 
-import type { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import { listenOnLoopback } from '../../platform/loopback.fixture.ts'
+import type { Household } from './household.ts'
+
+export type Account = Awaited<ReturnType<typeof startAccount>>
 
 /** The service keeps no token, so whoever wants to look for them notes them on their way. */
 export async function startAccount() {
@@ -29,15 +31,24 @@ export async function startAccount() {
       TALLOWMERE_LETTA_CLOUD_API_URL: cloud.apiUrl,
       TALLOWMERE_LETTA_OAUTH_CLIENT_ID: 'tallowmere',
     },
-    async signIn({ application, ask }: LivedInProfile): Promise<void> {
+    /** Each account has one companion, which the other must never see. */
+    async signIn(household: Household, account: string): Promise<void> {
+      const { application, ask } = household.profile
+      household.browsed.length = 0
       const signedIn = ask.signInWithLetta()
+      signedIn.catch(() => {})
       const address = await eventually(async () => {
-        for (const note of await application.controls.noted()) if (note.kind === 'url') return note.target
-        throw new Error('No browser was opened.')
+        await household.collectNotifications()
+        const [first] = household.browsed
+        if (!first) throw new Error('No browser was opened.')
+        return first
       })
-      await application.startAgain(cloud.authorize(address))
+      await application.startAgain(cloud.authorize(address, { account }))
       await signedIn
-      await ask.updateSettings({ backend: 'local' })
+      const names = (await ask.listAgents()).map(({ name }) => name)
+      if (names.length === 0) await ask.createAgent({ name: account })
+      else if (names.some(name => name !== account)) household.ledger.fault(`${account} is shown ${names.join(', ')}.`)
+      else household.ledger.count('accounts met again')
     },
     async close(): Promise<void> {
       passage.close()

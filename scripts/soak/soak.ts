@@ -14,12 +14,13 @@ import {
   settle,
 } from './aftermath.ts'
 import { Disk } from './disk.ts'
+import { greatChanges } from './great-changes.ts'
 import { backUp, checkLastSetting, EVERY_MINUTE, habits } from './habits.ts'
 import { firstLine, Household } from './household.ts'
 import { Ledger, marksIn } from './ledger.ts'
 import { endApplication, Mishaps } from './mishaps.ts'
 import { visitChat } from './person.ts'
-import { startAccount } from './sign-in.ts'
+import { type Account, startAccount } from './sign-in.ts'
 import type { Findings } from './verdict.ts'
 
 export interface Plan {
@@ -53,15 +54,14 @@ export async function soak(plan: Plan): Promise<Findings> {
 
   try {
     await profile.make()
-    await account.signIn(profile)
-    await live(household, disk, plan)
+    await live(household, account, disk, plan)
     return await lookBack(household, disk, account.tokens, plan)
   } finally {
     await tidyUp()
   }
 }
 
-async function live(household: Household, disk: Disk, { minutes, killEvery }: Plan): Promise<void> {
+async function live(household: Household, account: Account, disk: Disk, { minutes, killEvery }: Plan): Promise<void> {
   const { ask, companions } = household.profile
   const everyMinute = { name: 'Clock', cron: '* * * * *', recurring: true, prompt: EVERY_MINUTE }
   await eventually(() => ask.addSchedule({ ...everyMinute, agentId: companions.rowan.id }))
@@ -74,6 +74,7 @@ async function live(household: Household, disk: Disk, { minutes, killEvery }: Pl
     household.pause(ms).then(household.end),
     household.keepDoing('person', 1, chance => visitChat(household, chance)),
     ...habits(household),
+    ...greatChanges(household, account),
     mishaps.keepKilling(killEvery),
     mishaps.fillDisk(household.chance('disk').between(0.3, 0.6) * ms, Math.min(FULL_MS, ms / 5)),
   ])
@@ -105,8 +106,14 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
   }
   await quit()
   await application.start()
-  const rows = (await Promise.all(ids.map(id => rowsOf(application, id)))).flat()
-  const inMemory = (await Promise.all(ids.map(id => marksInMemory(ask, id)))).flat()
+  const found = await Promise.all(
+    [...ids, ...household.copies.keys()].map(async id => {
+      const rows = await rowsOf(application, id)
+      const own = (marks: string[]) => household.ownMarks(id, marks)
+      return { rows, inChats: own(marksSent(rows)), inMemory: own(await marksInMemory(ask, id)) }
+    }),
+  )
+  const rows = found.flatMap(({ rows }) => rows)
   await checkLastSetting(household)
   await quit()
   for (const { kind } of rows) if (kind === 'compaction') ledger.count('summarised chats')
@@ -123,8 +130,8 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
     counts: ledger.counts,
     faults: ledger.faults,
     diskRefusal: disk.refusal,
-    inChats: marksSent(rows),
-    inMemory,
+    inChats: found.flatMap(({ inChats }) => inChats),
+    inMemory: found.flatMap(({ inMemory }) => inMemory),
     sentByBots: [...servers.telegram.sent, ...servers.discord.sent].flatMap(({ text }) => marksIn(text)),
     notified: ledger.notified.filter(title => !title.startsWith('Missed')).flatMap(marksIn),
     minutes: rows.flatMap(row => (row.kind === 'user' && row.text === EVERY_MINUTE ? row.date!.slice(0, 16) : [])),

@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { searchForSecrets } from './aftermath.ts'
-import type { Kind } from './ledger.ts'
+import { KINDS, type Kind } from './ledger.ts'
 import { checksOf, type Findings } from './verdict.ts'
 
-const KINDS: Kind[] = ['window', 'telegram', 'discord', 'reminder', 'schedule', 'checkin', 'memory', 'setting']
 const COUNTED = [
   ...['application', 'runtime', 'gateway'].map(victim => `kills of the ${victim}`),
   ...['full disks', 'messages queued', 'tool calls allowed', 'settings read again'],
-  ...['backups begun', 'backups done', 'earlier backups restored for the chats', 'processes watched'],
+  ...['backups begun', 'backups done', 'backups that waited for a reply', 'processes watched'],
+  ...['copies that took over', 'companions that have their place back', 'copies that stayed', 'accounts met again'],
 ]
 
 /** One of everything, and all is well. */
@@ -20,7 +20,7 @@ const sound = (): Findings => ({
   faults: [],
   diskRefusal: null,
   inChats: KINDS.slice(0, 6).map(kind => `${kind}-1`),
-  inMemory: ['memory-1'],
+  inMemory: ['memory-1', 'import-1'],
   sentByBots: ['re-telegram-1'],
   notified: ['reminder-1'],
   minutes: ['12:00'],
@@ -52,7 +52,8 @@ test.each<[string, (findings: Findings) => unknown]>([
   ['prompts scheduled every minute', ({ minutes }) => minutes.push('12:00')],
   ['check-ins', ({ inChats }) => inChats.push('checkin-1')],
   ['check-ins', ({ inChats }) => inChats.pop()],
-  ['memory files', ({ inMemory }) => inMemory.pop()],
+  ['memory files', ({ inMemory }) => inMemory.shift()],
+  ['imported conversations', ({ inMemory }) => inMemory.pop()],
   ['backups', ({ restored }) => restored.set('wren', ['memory-1'])],
   ['', ({ entries, inChats }) => entries.push(betweenBackups('window')) && inChats.push('window-2')],
   ['backups', ({ entries, inMemory }) => entries.push(betweenBackups('memory')) && inMemory.push('memory-2')],
