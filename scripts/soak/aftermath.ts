@@ -87,7 +87,7 @@ export async function rowsOf(application: Application, agentId: string): Promise
 export const marksSent = (rows: ChatRow[]) => rows.flatMap(row => (row.kind === 'user' ? marksIn(row.text) : []))
 
 export const marksInMemory = async (ask: Profile['ask'], agentId: string) =>
-  (await ask.listMemory(agentId)).files.flatMap(({ content }) => marksIn(content))
+  (await ask.listMemory(agentId)).files.flatMap(({ content }) => [...new Set(marksIn(content))])
 
 /**
  * On a new computer, with the folder, its recovery code and the provider's key; gives the marks that came back. Each

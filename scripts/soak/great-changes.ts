@@ -58,10 +58,8 @@ async function importHistory({ profile, ledger, isOpen }: Household, { id }: Com
   const { application, ask } = profile
   const mark = ledger.add('import', id)
   const file = join(application.folder, 'export.json')
-  writeFileSync(
-    file,
-    JSON.stringify([chatGptConversation(mark, 'Bees', [`Where does ${mark} begin?`, 'At the hive.'])]),
-  )
+  const conversation = chatGptConversation(crypto.randomUUID(), 'Bees', [`Where does ${mark} begin?`, 'At the hive.'])
+  writeFileSync(file, JSON.stringify([conversation]))
   await application.controls.send({ command: 'answer', paths: [file] })
   const preview = await ask.chooseHistoryImport(id)
   await ask.runHistoryImport(preview!.token, { personName: 'Robin' })

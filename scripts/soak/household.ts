@@ -41,6 +41,8 @@ export class Household {
   readonly activity = new EventEmitter()
   /** False while the application is down or starting. */
   isOpen = true
+  /** After a full disk the window can't keep what changes in it, until it's opened anew. */
+  diskWasFull = false
   /** Where a copy takes the place of a companion, nobody turns to that one. */
   resting: Companion | null = null
   /** Those whose place a copy has taken for good; they live on only in their backups. */

@@ -78,6 +78,7 @@ export class Mishaps {
     await household.pause(afterMs)
     if (household.isOver || this.#disk.refusal !== null) return
     this.#isFull = true
+    household.diskWasFull = true
     household.ledger.count('full disks')
     for (const until = Date.now() + forMs; Date.now() < until && !household.isOver; await wait(100)) {
       this.#disk.fill()

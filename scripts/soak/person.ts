@@ -45,7 +45,7 @@ export async function openChat({ profile, ledger }: Household, companion: Compan
 }
 
 /** Does what the open chat asks for; gives whether anything still waits in it. */
-export async function tendChat({ profile, ledger }: Household): Promise<boolean> {
+export async function tendChat({ profile, ledger, diskWasFull }: Household): Promise<boolean> {
   const { page } = profile.application
   const queue = queueOf(page)
   if (await pressIfThere(page, 'Allow')) ledger.count('tool calls allowed')
@@ -57,9 +57,15 @@ export async function tendChat({ profile, ledger }: Household): Promise<boolean>
   if (await pressIfThere(queue, 'Send now')) ledger.count('presses of Send now')
   // Words that came back, or a draft that outlived a kill.
   const left = await fieldOf(page).inputValue()
-  if (left !== '') {
+  const marks = marksIn(left)
+  const isSent = (mark: string) => ledger.entries.get(mark.replace(answerTo(''), ''))?.confirmedAt
+  if (diskWasFull && marks.length > 0 && marks.every(isSent)) {
+    // It stands in the chat already, as the person sees.
+    await fieldOf(page).fill('')
+    ledger.count('sent texts found in the field after a full disk', { marks })
+  } else if (left !== '') {
     await fieldOf(page).press('Enter')
-    ledger.count('texts sent that stood in the field', { marks: marksIn(left) })
+    ledger.count('texts sent that stood in the field', { marks })
   }
   return left !== '' || (await queue.isVisible()) || page.getByRole('button', { name: 'Stop' }).isVisible()
 }
