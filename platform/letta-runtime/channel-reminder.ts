@@ -2,9 +2,12 @@
 export const REMINDER =
   'The sender reads only what you send with the MessageChannel tool. Your ordinary text stays here.'
 
-/** Said once to a companion that has answered somebody there with ordinary text alone. */
+/** Said once to a companion that somebody there waits for, and that has only spoken in its own chat. */
 export const NOT_SENT =
-  '<system-reminder>The sender hasn’t read this: it stays here. If it’s meant for them, send it with the MessageChannel tool now. Otherwise end your turn.</system-reminder>'
+  '<system-reminder>Nothing has been sent yet: your ordinary text stays here. If it’s meant for somebody on Telegram or Discord, send it with the MessageChannel tool now. Otherwise answer only “Nothing to send.”</system-reminder>'
+
+/** It keeps silent on purpose. */
+export const saysNothing = (text: string) => /^\W*nothing to send\W*$/i.test(text)
 
 /** Ends the result of a send that failed on its way: some of it has reached people. */
 export const SENT_IN_PART = 'pieces had been sent; don’t repeat them.'

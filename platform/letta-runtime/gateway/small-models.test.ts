@@ -7,12 +7,11 @@ import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
 
-test('a bot answers with a model that has little room, one that forgets its tool, and one that can call none', async () => {
+test('a bot answers with a model that has little room, and with one that can call no tool', async () => {
   const { url, chats } = await playProvider({
-    '/v1/models': listOf(...['small', 'forgetful', 'gemma'].map(id => ({ id, meta: { n_ctx: 4_096 } }))),
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: 4_096 } }, { id: 'gemma', meta: { n_ctx: 4_096 } }),
     '/chat/completions'({ body, text }) {
       if (body.model === 'gemma') return body.tools ? refusal(400, 'gemma does not support tools') : says('Hello Ana.')
-      if (body.model === 'forgetful' && !text.includes('hasn’t read this')) return says('Called.')
       if (!text.includes('"MessageChannel"') || body.messages.at(-1).role === 'tool') return says('I can’t reach you.')
       return chatStream(
         [chatCall('call_hello', 'MessageChannel', { channel: 'telegram', message: 'Called.' })],
@@ -32,12 +31,8 @@ test('a bot answers with a model that has little room, one that forgets its tool
   bot.write(ana, 'Hello')
   await soon(() => bot.textsIn(ana.id)).toEqual(['Called.'])
 
-  await choose('forgetful')
-  bot.write(ana, 'Hello?')
-  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Called.'])
-
   await choose('gemma')
-  for (const count of [3, 4]) {
+  for (const count of [2, 3]) {
     bot.write(ana, 'Hello again')
     await soon(() => bot.textsIn(ana.id)).toHaveLength(count)
   }
@@ -45,7 +40,7 @@ test('a bot answers with a model that has little room, one that forgets its tool
     'Say good morning.\n\n[Deliver via telegram: "Wren \\"1\\""] When you’re done, send it with the MessageChannel tool.'
   const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
   await person.request('cron_trigger', { task_id: task.id })
-  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Called.', 'Hello Ana.', 'Hello Ana.', 'Hello Ana.'])
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Hello Ana.', 'Hello Ana.', 'Hello Ana.'])
   // To the model it is a talk like any other.
   const { messages } = chats().at(-1)!.body
   expect(messages.slice(-2)).toMatchObject([
@@ -53,6 +48,48 @@ test('a bot answers with a model that has little room, one that forgets its tool
     { content: expect.stringContaining('Say good morning') },
   ])
   expect(JSON.stringify(messages.slice(1))).not.toContain('MessageChannel')
+})
+
+test('a companion that forgets to send is reminded once, and whoever gets no answer is told', async () => {
+  const send = (fields: object) =>
+    chatStream([chatCall('', 'MessageChannel', { channel: 'telegram', message: 'Sent.', ...fields })], 'tool_calls')
+  let way = ''
+  const { url, chats } = await playProvider({
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: 32_768 } }),
+    '/chat/completions'({ body }) {
+      const last = body.messages.at(-1)
+      const isReminded = JSON.stringify(last).includes('Nothing has been sent yet')
+      if (way === 'tries another chat' && !isReminded && last.role !== 'tool') return send({ chat_id: '5' })
+      if (isReminded && way === 'stays silent') return says('Nothing to send.')
+      return isReminded && way !== 'never learns' ? send({}) : says('In words.')
+    },
+  })
+  const { gateway, telegram, person, chat } = await newStage()
+  const bot = telegram.newBot()
+  const patch = { dm_policy: 'allowlist', allowed_users: [`${ana.id}`], display_name: 'Wren' }
+  await gateway.addBot('telegram', bot.token, chat, patch)
+  await person.request('connect_provider', { provider_id: 'llama-cpp', fields: { baseUrl: url } })
+  await person.request('agent_update', { agent_id: chat.agent_id, body: { model: 'llama-cpp/small' } })
+
+  for (const [chosen, sent, questions] of [
+    ['forgets', ['Sent.'], 3],
+    ['tries another chat', ['Sent.'], 4],
+    ['stays silent', [], 2],
+    ['never learns', [expect.stringContaining('couldn’t be answered')], 2],
+  ] as const) {
+    way = chosen
+    const [from, told, asked] = [person.frames.length, bot.sent.length, chats().length]
+    bot.write(ana, 'Hello')
+    await person.frame(({ type }) => type === 'turn_finished', from)
+    await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(sent)
+    expect(chats().length - asked).toBe(questions)
+  }
+
+  way = 'forgets'
+  const prompt = 'Hello.\n\n[Deliver via telegram: "Wren"] When you’re done, send it with the MessageChannel tool.'
+  const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
+  await person.request('cron_trigger', { task_id: task.id })
+  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('Sent.')
 })
 
 test('a bot sends once, and in plain words, what a small model calls, copies, repeats or can’t end', async () => {

@@ -1,4 +1,5 @@
 // What came of a scheduled run that has ended, read from its chat.
+import { saysNothing } from '../channel-reminder.ts'
 import { plainText } from '../models/model.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { CHANNEL_TOOL } from '../turns/channel-tool.ts'
@@ -16,8 +17,8 @@ export function resultOfRun(messages: StoredMessage[], otid: string, hasBot: (to
   // The next turn may have begun; what the runtime itself tells a running one has no such id.
   const next = rest.findIndex(message => message.role === 'user' && message.otid !== undefined)
   const turn = next < 0 ? rest : rest.slice(0, next)
-  const said = turn.findLast(message => message.role === 'assistant' && plainText(message).trim() !== '')
-  const summary = said ? plainText(said).trim().slice(0, 500) : null
+  const said = turn.flatMap(message => (message.role === 'assistant' ? plainText(message).trim() : []))
+  const summary = said.findLast(text => text !== '' && !saysNothing(text))?.slice(0, 500) ?? null
   const failure = (error: string): RunResult => ({ status: 'error', error, summary })
 
   const sends = turn.flatMap(message =>

@@ -2,7 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { NOT_SENT } from '../channel-reminder.ts'
+import { NOT_SENT, SENT_IN_PART, saysNothing } from '../channel-reminder.ts'
 import {
   CutOff,
   type Model,
@@ -16,7 +16,7 @@ import {
 import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
-import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
+import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart, ToolResultMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { type KnownInput, knownInput } from '../tools/arguments.ts'
 import { withoutVariables } from '../tools/places.ts'
@@ -83,8 +83,8 @@ export interface Exchange {
   readonly window: number
   /** Where people elsewhere wait for the answer, as the first arguments of the call that sends it. */
   addressee(): object | undefined
-  /** Somebody there has asked, and waits. */
-  isAwaited: boolean
+  /** Who waits there: whoever has asked, or the person for what a schedule is to send them. */
+  awaitedBy(): 'sender' | 'person' | undefined
   /** Where the answer belongs, when the model can't make that call itself. */
   sendsTo(): object | undefined
   /** The messages as the model has room for them. */
@@ -128,7 +128,8 @@ export async function converse(exchange: Exchange): Promise<void> {
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
-      if (calls.length === 0 && !isReminded && forgotToSend(exchange)) {
+      if (calls.length === 0 && leavesWaiting(exchange)) {
+        if (isReminded) return await endUnsent(exchange)
         isReminded = true
         const reminder = { id: exchange.store.newMessageId(), role: 'user', content: NOT_SENT, timestamp: Date.now() }
         await append(exchange, [reminder as StoredMessage], true)
@@ -163,7 +164,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
-      if (isSent) return
+      if (isSent) return leavesWaiting(exchange) ? await endUnsent(exchange) : undefined
       const circle = repeats.endAnswer(calls)
       if (circle?.isSaid)
         return await remark(exchange, `${title} went on repeating what it had done already, and was stopped.`)
@@ -223,13 +224,27 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/** Many a model just answers, and whoever asked elsewhere would wait for nothing. It may mean to say nothing to them. */
-function forgotToSend({ isAwaited, model, messages, start }: Exchange): boolean {
-  const answers = messages.slice(start).filter(({ role }) => role === 'assistant') as AssistantMessage[]
-  const isCall = (part: AssistantMessage['content'][number]) => part.type === 'toolCall' && part.name === CHANNEL_TOOL
+/** Many a model just answers, or gives up after a refused send, and whoever asked elsewhere would wait for nothing. */
+function leavesWaiting({ awaitedBy, model, messages, start }: Exchange): boolean {
   // A script says what it means to.
-  if (!isAwaited || !model.limits || answers.some(({ content }) => content.some(isCall))) return false
-  return answers.length > 0 && plainText(answers.at(-1)!).trim() !== ''
+  if (!model.limits || !awaitedBy()) return false
+  const turn = messages.slice(start)
+  const sends = turn.filter(message => message.role === 'toolResult' && message.toolName === CHANNEL_TOOL)
+  if (sends.some(mayHaveArrived)) return false
+  const answer = turn.findLast(({ role }) => role === 'assistant')
+  const said = answer ? plainText(answer).trim() : ''
+  return (sends.length > 0 || said !== '') && !saysNothing(said)
+}
+
+const mayHaveArrived = (send: StoredMessage) =>
+  !(send as ToolResultMessage).isError || [UNCONFIRMED, SENT_IN_PART].some(sent => plainText(send).includes(sent))
+
+/** The sender is told that no answer comes; what a schedule has done stands in its history. */
+async function endUnsent(exchange: Exchange): Promise<void> {
+  if (exchange.awaitedBy() !== 'sender') return
+  const why = `${exchange.model.title} didn’t send its answer, so whoever asked has none.`
+  await remark(exchange, why, true)
+  throw new ModelFailure(why)
 }
 
 const isThoughtAlone = ({ content }: AssistantMessage) =>

@@ -182,7 +182,11 @@ export async function newExchange(
       own && tools.some(isChannelTool)
         ? addresseeOf(exchange.messages[exchange.start], place.guest, place.scheduled !== undefined)
         : undefined,
-    isAwaited: own && place.guest?.origin.isQuestion === true && tools.some(isChannelTool),
+    awaitedBy() {
+      if (!exchange.addressee()) return undefined
+      if (!place.guest) return 'person'
+      return place.guest.origin.isQuestion === true ? 'sender' : undefined
+    },
     sendsTo: () => (lacksChannelTool() ? exchange.addressee() : undefined),
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {
