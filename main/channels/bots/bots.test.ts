@@ -201,7 +201,9 @@ test('a bot isn’t held for a twin that the gateway has lost, also while the ot
   records.set('lost', { ...records.get(accountId)! })
   refuse('channel_accounts_list', 1)
   await restart()
-  expect([(await listed('telegram', accountId))?.running, records.get(accountId)?.wanted]).toEqual([true, true])
+  const isRunning = async () => (await listed('telegram', accountId))?.running
+  await expect.poll(isRunning).toBe(true)
+  expect(records.get(accountId)?.wanted).toBe(true)
 })
 
 test('only its own companion changes a bot; a deleted companion’s goes off and can be removed', async () => {
