@@ -118,18 +118,21 @@ test('a companion that cannot be told is tried four times, and the person hears 
 test('all are shown and recorded before a companion is waited for, and what changes meanwhile stands', async () => {
   const { tea, calendar, add, run, sleepUntil, sendToAgent, shown, written, open, start, reminders } = reminding()
   const [first, second] = [tea(), tea({ title: 'Cake' })]
+  add('Dentist', '2026-10-14T14:47', { reminderMinutes: 0 })
   const taken = Promise.withResolvers<void>()
   sendToAgent.mockReturnValueOnce(taken.promise)
   sleepUntil('14:45')
   await run(MINUTE)
   expect(shown).toHaveLength(2)
   expect(Object.keys(written().delivered)).toEqual([first, second].map(({ id }) => `${id}@2026-10-14T15:00@15#shown`))
+  await run(MINUTE)
+  expect(shown.slice(2)).toEqual([expect.stringMatching(/^Dentist: /)])
   calendar.deleteEvent(second.id)
   add('Walk', '2026-10-14T18:00')
   taken.resolve()
   await reminders.checkRemindersNow()
   await start(open().file).checkRemindersNow()
-  expect([sendToAgent.mock.calls.length, shown.length, open().titles()]).toEqual([1, 2, ['Tea', 'Walk']])
+  expect([sendToAgent.mock.calls.length, shown.length, open().titles()]).toEqual([1, 3, ['Dentist', 'Tea', 'Walk']])
 })
 
 test('a full disk repeats nothing, and the record follows when there is room', async () => {

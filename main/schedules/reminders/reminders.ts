@@ -69,7 +69,8 @@ export class Reminders {
   }
 
   async #tick(): Promise<void> {
-    if (this.#isTicking) return
+    // A busy companion is waited for, and the person's other reminders aren't to come late for that.
+    if (this.#isTicking) return void this.#showDue(this.#ways!, this.#clock.now())
     this.#isTicking = true
     // A clock that was set back mustn't keep the feeds waiting until it has caught up.
     if (Math.abs(this.#clock.now() - this.#refreshedAt) > REFRESH_MS) {
@@ -86,6 +87,14 @@ export class Reminders {
 
   /** The person is told of everything, and that is recorded, before any companion is waited for. */
   async #deliverDueOnce(ways: ReminderWays, now: number): Promise<void> {
+    for (const reminder of this.#showDue(ways, now)) {
+      if (await this.#tell(ways, reminder, now)) this.#record.markDelivered([reminder.key])
+    }
+    if (this.#record.failure) throw this.#record.failure
+  }
+
+  /** Gives what companions are still to be told. */
+  #showDue(ways: ReminderWays, now: number): DueReminder[] {
     const delivered = this.#record.entries()
     const { due, missed, keys } = dueReminders(this.#file.load().events, delivered, now)
     const isNews = (key: string) => !(shownKey(key) in delivered)
@@ -97,11 +106,7 @@ export class Reminders {
     const open = toTell.map(({ key }) => key)
     this.#record.markDelivered([...keys.filter(key => !open.includes(key)), ...open.filter(isNews).map(shownKey)])
     for (const key of this.#agentTries.keys()) if (!open.includes(key)) this.#agentTries.delete(key)
-
-    for (const reminder of toTell) {
-      if (await this.#tell(ways, reminder, now)) this.#record.markDelivered([reminder.key])
-    }
-    if (this.#record.failure) throw this.#record.failure
+    return toTell
   }
 
   /** As things are now: while another companion was waited for, the event may have gone, or the access. */
