@@ -67,7 +67,7 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   const answers = [{ tool: 'create_followup', input }]
   const { asked } = await playModel(room, () => answers.shift() ?? 'Yes.')
   const tools = () => asked.at(-1)!.tools!.map(tool => tool.function)
-  await room.switchOn()
+  const { status } = await room.switchOn()
   await say(wren, 'Hello')
   expect((await view()).items).toMatchObject([{ summary: 'The seeds', origin: 'agent_created', adoptedBy: 'agent' }])
   const opened = vi.spyOn(room.client, 'resumeSession')
@@ -100,6 +100,7 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   await room.intentions.tickIntentions()
   expect(JSON.stringify(asked.at(-1)!.messages)).toContain('The interview')
   expect(asked.at(-1)!.tools ?? []).toEqual([])
+  expect((await view(id)).status).toBe(status)
 })
 
 test.for<[string, (room: Room) => unknown, { error?: string; stopped?: true }]>([

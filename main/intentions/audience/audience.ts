@@ -98,5 +98,8 @@ export function intentionsAudience(channels: AudienceChannels, agentId: string, 
   })
 }
 
+/** A bot reaches the chat by now. */
+export class SharedChat extends Error {}
+
 export const audienceRefusal = ({ reason }: AudienceDecision) =>
   `Short-term memory needs a private desktop conversation. ${reason}`

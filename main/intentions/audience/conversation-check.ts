@@ -2,7 +2,7 @@ import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { historyVolumeOf } from '../../chat/conversation-summary.ts'
 import { HISTORY_READ_ONLY } from '../../chat/writable.ts'
 import type { Live } from '../../live/live.ts'
-import { type AudienceChannels, audienceRefusal, intentionsAudience } from './audience.ts'
+import { type AudienceChannels, audienceRefusal, intentionsAudience, SharedChat } from './audience.ts'
 
 const ANOTHER_AGENT = 'The conversation belongs to another agent.'
 
@@ -31,6 +31,7 @@ export async function validateConversation(
   }
 
   const decision = await intentionsAudience(channels, agentId, conversationId)
+  if (decision.audience === 'shared') throw new SharedChat(audienceRefusal(decision))
   if (decision.audience !== 'private') throw new Error(audienceRefusal(decision))
   if (connectionId() !== before || !isReady()) throw new Error('Connection changed while checking intentions.')
 }

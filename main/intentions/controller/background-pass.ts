@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { Followup, FollowupScope, ScanResult } from '../../../bridge/records/followups.ts'
+import { SharedChat } from '../audience/audience.ts'
 import { type FollowupClaim, isAdopted, isUncertain } from '../store/claims.ts'
 import { allowsCheckIns } from '../store/policy-rules.ts'
 import { demand } from '../store/value-rules.ts'
@@ -44,7 +45,13 @@ export class BackgroundPass {
 
   async #visit(scope: FollowupScope): Promise<void> {
     const { store, hooks, now } = this.#parts
-    await this.#recheck(scope)
+    try {
+      await this.#recheck(scope)
+    } catch (failure) {
+      // Its own panel says so, and nothing has failed.
+      if (failure instanceof SharedChat) return
+      throw failure
+    }
     if (!store.getPolicy(scope).enabled || (await hooks.isBusy(scope))) return
     this.#result.expired += store.expire(scope)
     const { scanned, proposed } = await this.#scan(scope)

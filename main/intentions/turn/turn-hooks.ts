@@ -1,6 +1,7 @@
 // What an ordinary reply has to do with follow-ups. Whatever fails here, the reply goes on without them.
 import type { FollowupScope } from '../../../bridge/records/followups.ts'
 import type { TurnFollowups } from '../../chat/message-road.ts'
+import { SharedChat } from '../audience/audience.ts'
 import type { ObservedMessage } from '../controller/hooks.ts'
 import type { Intentions } from '../intentions.ts'
 import { isNoticing } from '../store/policy-rules.ts'
@@ -43,6 +44,7 @@ async function observeFollowupInput(intentions: Intentions, scope: FollowupScope
   try {
     await intentions.activeController().observe(scope, message)
   } catch (failure) {
+    if (failure instanceof SharedChat) return
     describeStorageFailure(failure, 'observe intentions input')
     intentions.lastStatus =
       'An input could not be classified immediately; reconciliation can retry confirmed desktop inputs.'
