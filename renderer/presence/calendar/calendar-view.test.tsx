@@ -81,6 +81,11 @@ test('whole days show where they are, and are saved as they were', async () => {
   expect(within(screen.getByRole('region', { name: dayName('2026-10-25') })).getAllByRole('button')).toHaveLength(5)
   await press('New event')
   expect([value('Date'), value('End date')]).toEqual(['2026-10-25', undefined])
+  type('Event title', 'Holiday')
+  await after(() => fireEvent.click(within(screen.getByRole('form')).getByText('All day')))
+  type('End date', '2026-10-30')
+  await press('Add')
+  expect(saved()).toMatchObject({ start: '2026-10-25', end: '2026-10-31', allDay: true })
 })
 
 test('a time is saved only when it is clear which one is meant', async () => {

@@ -84,7 +84,8 @@ export function EventDays({ draft, onChange, valid }: EventDaysProps) {
         value={date}
         onChange={event => moveTo(event.target.value)}
       />
-      {endDate !== lastDate.current && (
+      {/* What lasts for days is mostly entered as whole ones: a holiday, a visit. */}
+      {(allDay || endDate !== lastDate.current) && (
         <>
           to
           <Field
