@@ -1,7 +1,8 @@
 // A question may be data in place of words: {message: {text}, …}, to be answered with {decisions: […]}. The built-in model
 // notices a plan that is plainly stated, and decides nothing else. With scripts, each line "!decide {"kind":"notice",…}"
 // in that text gives one decision; what it leaves out is null.
-// A message that ends in a line of {summary, intendedAction} asks it to bring that summary up.
+// A message that ends in a line of {summary, intendedAction} asks it to bring that summary up, and one with a line of
+// "event_data: {title, start, all_day}" to remind the person of that event.
 
 import type { StoredMessage } from '../../store/store.ts'
 import { plainText } from '../model.ts'
@@ -29,7 +30,10 @@ const UNDECIDED = {
 export function dataAnswer(question: StoredMessage | undefined, scripts: boolean): string | undefined {
   const text = question ? plainText(question).trimEnd() : ''
   const { message, capturedAtLocal } = recordIn(text)
-  if (typeof message?.text !== 'string') return questionAbout(text.slice(text.lastIndexOf('\n') + 1))
+  if (typeof message?.text !== 'string')
+    return (
+      reminderOf(/^event_data: (.+)$/m.exec(text)?.[1] ?? '') ?? questionAbout(text.slice(text.lastIndexOf('\n') + 1))
+    )
   const told = scripts ? [...message.text.matchAll(/^!decide (.+)$/gm)].map(([, line]) => JSON.parse(line)) : []
   const decisions =
     told.length > 0
@@ -55,6 +59,15 @@ const notice = ({ sentence, date, time }: Plan) => ({
   timeAmbiguous: time === null,
   reason: 'The person states a plan of their own for a named day.',
 })
+
+function reminderOf(event: string): string | undefined {
+  const { title, start, all_day: allDay } = recordIn(event)
+  if (typeof title !== 'string' || typeof start !== 'string') return undefined
+  const when = allDay
+    ? new Date(`${start}T12:00`).toLocaleDateString('en', { dateStyle: 'full' })
+    : new Date(start).toLocaleString('en', { dateStyle: 'full', timeStyle: 'short' })
+  return `A reminder: “${title}”, ${when}.`
+}
 
 function questionAbout(lastLine: string): string | undefined {
   const { summary, intendedAction } = recordIn(lastLine)
