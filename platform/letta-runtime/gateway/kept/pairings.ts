@@ -6,6 +6,8 @@ import { KeptList } from './kept-file.ts'
 
 /** Whoever is to approve it may be out for the day. */
 const VALID_MS = 24 * 60 * 60 * 1000
+/** So long a declined sender gets no new code; it may have been a slip. */
+const DECLINED_MS = 60 * 60 * 1000
 /** For each bot; whoever comes after them gets no code, so that a flood can't push out a real request. */
 const MOST_WAITING = 50
 /** Without those that look alike. Ten of them are never drawn twice. */
@@ -63,11 +65,12 @@ export class Pairings {
     return request
   }
 
-  /** It makes room for others, and its sender gets no new code before it expires. */
+  /** It makes room for others. */
   decline(code: string): void {
     const waiting = this.waiting()
     if (!waiting.some(request => request.code === code)) return
-    this.#requests.write(waiting.map(request => (request.code === code ? { ...request, isDeclined: true } : request)))
+    const declined = { isDeclined: true, expiresAt: new Date(Date.now() + DECLINED_MS).toISOString() }
+    this.#requests.write(waiting.map(request => (request.code === code ? { ...request, ...declined } : request)))
   }
 
   close(code: string): void {
