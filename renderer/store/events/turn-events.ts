@@ -29,9 +29,11 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }:
     const { error, stopped, mayGoOn, forChannel } = end
     turns.noteTurnChange(id)
     const before = chat(id)
-    const queue = queueAfterWork(before, { failed: error !== undefined, stopped })
+    // What somebody elsewhere wasn't answered holds up nothing of the person's.
+    const failed = error !== undefined && !forChannel
+    const queue = queueAfterWork(before, { failed, stopped })
     changeChat(id, { ...NO_TURN, error: error ?? null, mayHaveGoneOn: mayGoOn === true, ...queue })
-    if (error === undefined) {
+    if (!failed) {
       if (!forChannel) set(state => markUnread(state, id, 'replied'))
       if (!before.queuePauseReason && !before.stopRequested && !stopped) {
         get().flushQueue(id)

@@ -32,6 +32,16 @@ test('what is written during a reply goes message by message as the replies end'
   expect(waiting()).toEqual([])
 })
 
+test('a failed answer to somebody on Telegram or Discord holds up nothing of the person’s', async () => {
+  const { write, emit, sent, chat } = await chatting()
+  emit({ type: 'turn.started', conversationId: 'c1' })
+  await write('one')
+  expect(sent()).toEqual([])
+  emit({ type: 'turn.finished', conversationId: 'c1', error: 'The model is gone.', forChannel: true })
+  await settled()
+  expect([sent(), chat().queuePauseReason]).toEqual([['c1: one'], null])
+})
+
 test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then every minute', async () => {
   const { get, write, clock, sent, waiting, chat, replies } = await chatting({ sendMessage: refusal('retry-later') })
   await write('one', 'two')
