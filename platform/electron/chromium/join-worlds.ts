@@ -2,7 +2,7 @@
 // It runs in both, from its source text: it may use nothing outside itself.
 
 export type Callable = (...args: unknown[]) => unknown
-type Mark = { path: (string | number)[]; kind: 'function' | 'promise'; id: number }
+type Mark = { path: string[]; kind: 'function' | 'promise'; id: number }
 type Packed = { data: unknown; marks: Mark[] }
 
 /**
@@ -19,26 +19,39 @@ export function joinWorlds(link: EventTarget, own: string, other: string, onOffe
 
   const pack = (value: unknown): Packed => {
     const marks: Mark[] = []
-    const strip = (item: unknown, path: Mark['path']): unknown => {
+    const path: string[] = []
+    // Lists of thousands pass here: what holds no function and no promise isn't copied, since the event does that.
+    const strip = (item: unknown): unknown => {
       if (typeof item === 'function') {
-        marks.push({ path, kind: 'function', id: kept.push(item as Callable) - 1 })
+        marks.push({ path: [...path], kind: 'function', id: kept.push(item as Callable) - 1 })
         return undefined
       }
       if (typeof item !== 'object' || item === null) return item
       if (item instanceof Promise) {
         const id = promises++
-        marks.push({ path, kind: 'promise', id })
+        marks.push({ path: [...path], kind: 'promise', id })
         item.then(
           result => tell({ type: 'settled', id, value: pack(result) }),
           error => tell({ type: 'settled', id, error }),
         )
         return undefined
       }
-      if (Array.isArray(item)) return item.map((entry, index) => strip(entry, [...path, index]))
-      if (Object.prototype.toString.call(item) !== '[object Object]') return item
-      return Object.fromEntries(Object.entries(item).map(([key, field]) => [key, strip(field, [...path, key])]))
+      if (!Array.isArray(item) && Object.prototype.toString.call(item) !== '[object Object]') return item
+      const fields = item as Record<string, unknown>
+      let stripped: Record<string, unknown> | undefined
+      for (const key of Object.keys(fields)) {
+        const field = fields[key]
+        if (typeof field !== 'function' && typeof field !== 'object') continue
+        path.push(key)
+        const left = strip(field)
+        path.pop()
+        if (left === field) continue
+        stripped ??= (Array.isArray(item) ? [...item] : { ...item }) as Record<string, unknown>
+        stripped[key] = left
+      }
+      return stripped ?? item
     }
-    return { data: strip(value, []), marks }
+    return { data: strip(value), marks }
   }
 
   const unpack = ({ data, marks }: Packed): unknown => {
