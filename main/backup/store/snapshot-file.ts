@@ -8,6 +8,8 @@ import { indentedJson } from './folder-files.ts'
 const BEFORE_SEALED = ',\n  "sealed": "'
 const END = '"\n}'
 const FIRST_READ = 16 * 1024
+/** Hundreds of files are read in a row, and fresh memory for each would cost more than the reading. */
+const firstRead = Buffer.alloc(FIRST_READ)
 
 interface SnapshotFile {
   header: Record<string, unknown>
@@ -24,7 +26,7 @@ export function readHeader(file: string): Record<string, unknown> {
   try {
     const { size } = fstatSync(opened)
     const bytesAt = (position: number, length: number) => {
-      const buffer = Buffer.allocUnsafe(length)
+      const buffer = length <= FIRST_READ ? firstRead : Buffer.allocUnsafe(length)
       return buffer.subarray(0, readSync(opened, buffer, 0, length, position))
     }
     const isWhole = size > END.length && bytesAt(size - END.length, END.length).equals(Buffer.from(END))
