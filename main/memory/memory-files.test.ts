@@ -95,7 +95,7 @@ test('an overview is put together from its parts, whichever system the runtime i
   const entries = [
     { relative_path: 'system\\persona.md', references: ['people\\ann.md'] },
     { relative_path: 'system/photo.png', kind: 'image', content: 'bytes', size: 5 },
-    { relative_path: 'people/ann.md' },
+    { relative_path: 'people/ann.md', excerpt: true as const },
     { relative_path: 'Notes.md' },
   ]
   const older = memoryOverview([
@@ -109,6 +109,7 @@ test('an overview is put together from its parts, whichever system the runtime i
     ['system/persona.md', true],
     ['system/photo.png', false],
   ])
+  expect(older.files.filter(({ excerpt }) => excerpt).map(({ path }) => path)).toEqual(['people/ann.md'])
   expect(older.files[2]!.references).toEqual(['people/ann.md'])
   expect(older.files[3]!.content).toBe('')
 

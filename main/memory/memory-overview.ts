@@ -6,6 +6,7 @@ interface MemoryEntry {
   kind?: string
   description?: string | null
   content?: string | null
+  excerpt?: true
   size?: number
   references?: string[]
 }
@@ -30,13 +31,14 @@ export function memoryOverview(parts: Frame[]): MemoryOverview {
 }
 
 function toMemoryFile(entry: MemoryEntry, path: string, system: RegExp): MemoryFile {
-  const { kind = 'markdown', description, content, size = 0, references = [] } = entry
+  const { kind = 'markdown', description, content, excerpt, size = 0, references = [] } = entry
   const isImage = kind === 'image'
   return {
     path,
     system: !isImage && system.test(path),
     ...(description && { description }),
     content: isImage ? '' : (content ?? ''),
+    ...(excerpt && { excerpt }),
     size,
     kind,
     references: references.map(withSlashes),

@@ -335,6 +335,8 @@ export interface MemoryEntry {
   description?: string
   /** Without its front matter; "" for what is no text. */
   content: string
+  /** `content` is only the beginning. */
+  excerpt?: true
   size: number
   references: string[]
 }

@@ -63,6 +63,7 @@ test('a list with excerpts has the first words of imported conversations, and wh
   expect(entries.find(entry => entry.relative_path === one)).toMatchObject({
     description: 'About bees',
     content: expect.stringMatching(/^Über Bienen\. /),
+    excerpt: true,
     references: [two],
   })
 

@@ -88,7 +88,8 @@ export function readSaid(folder: string, path: string, size: number, excerpts: b
   const links = text !== null && kind === 'markdown' ? linksOf(text) : []
   const said = { relative_path: path, kind, size, ...contentOf(kind, text), links }
   // As a copy, since each part of a text keeps the whole of it in memory.
-  return isCut ? structuredClone({ ...said, content: said.content.slice(0, FIRST_WORDS).toWellFormed() }) : said
+  const beginning = () => said.content.slice(0, FIRST_WORDS).toWellFormed()
+  return isCut ? structuredClone({ ...said, content: beginning(), excerpt: true }) : said
 }
 
 function bothEnds(file: string, size: number): string {
