@@ -44,7 +44,7 @@ test('folders open their index or fold, and the list keeps its arrangement', asy
 
 test('a link leads to its note, seen from the one in which it stands or from the root', async () => {
   const content =
-    '[Ann](ann.md) [Rome](trips/rome) [Trips](../trips/rome.md#food) [Index](people/) [Gone](a%20b.md) [[ann]] [[trips/rome.md|That trip]] [[none]] `[[ann]]`'
+    '```ls```\n\n[Ann](ann.md) [Rome](trips/rome) [Trips](../trips/rome.md#food) [Index](people/) [Gone](a%20b.md) [[ann]] [[trips/rome.md|That trip]] [[MEMORY.md]] [[none]] `[[ann]]`'
   const { get } = await openFiles(FILES.map(file => (file.path.startsWith('people/') ? { ...file, content } : file)))
   const leadsTo = async (name: string) => {
     await press('people/ 1')
@@ -54,6 +54,7 @@ test('a link leads to its note, seen from the one in which it stands or from the
   expect(await leadsTo('Ann')).toBe('people/ann.md')
   expect([await leadsTo('Rome'), await leadsTo('Trips')]).toEqual(['trips/rome.md', 'trips/rome.md'])
   expect([await leadsTo('ann'), await leadsTo('That trip')]).toEqual(['people/ann.md', 'trips/rome.md'])
+  expect(await leadsTo('MEMORY.md')).toBe('MEMORY.md')
   expect([await leadsTo('Index'), get().notice]).toEqual(['people/MEMORY.md', null])
   expect([await leadsTo('Gone'), get().notice]).toEqual(['people/MEMORY.md', 'There is no memory file "a b.md".'])
 })

@@ -21,10 +21,12 @@ function decoded(path: string): string {
 }
 
 const OWN_LINK = /\[\[([^[\]\n|#]+)(?:#[^[\]\n|]*)?(?:\|([^[\]\n]*))?\]\]/g
-const FENCE = /^\s*(?:```|~~~)/
+/** Not code that ends on its own line. */
+const FENCE = /^\s*(?:```[^`]*$|~~~)/
 
 /** In Markdown's own form, the links that only memories have: `[[path]]` and `[[path|words]]`. Code stays as it is. */
 function withPlainLinks(text: string, isThere: IsThere, from: string): string {
+  const toRoot = '../'.repeat(from.split('/').length - 1)
   let isCode = false
   function plain(line: string): string {
     let [end, marks] = [0, 0]
@@ -32,8 +34,10 @@ function withPlainLinks(text: string, isThere: IsThere, from: string): string {
       marks += line.slice(end, at).split('`').length - 1
       end = at
       const address = encodeURI(path.trim().toWellFormed()).replaceAll('?', '%3F')
+      // Unlike the other form, it names a file as seen from the root, if there is one.
+      const target = [`${toRoot}${address}`, address].find(choice => linkedNote(isThere, from, choice))
       const isInCode = marks % 2 === 1
-      return isInCode || !linkedNote(isThere, from, address) ? written : `[${words || path}](<${address}>)`
+      return isInCode || !target ? written : `[${words || path}](<${target}>)`
     })
   }
   return text
