@@ -1,4 +1,4 @@
-// What came of a scheduled run that has ended, read from its chat.
+// What came of a scheduled run that has ended, read from its answer.
 import { saysNothing } from '../channel-reminder.ts'
 import { plainText } from '../models/model.ts'
 import type { StoredMessage } from '../store/store.ts'
@@ -13,10 +13,7 @@ type Addressee = NonNullable<ReturnType<typeof addresseeOf>>
 /** `otid`: of the run's message. One that was to reach somebody and reached nobody is no success. */
 export function resultOfRun(messages: StoredMessage[], otid: string, hasBot: (to: Addressee) => boolean): RunResult {
   const start = messages.findIndex(message => message.role === 'user' && message.otid === otid)
-  const rest = start < 0 ? [] : messages.slice(start + 1)
-  // The next turn may have begun; what the runtime itself tells a running one has no such id.
-  const next = rest.findIndex(message => message.role === 'user' && message.otid !== undefined)
-  const turn = next < 0 ? rest : rest.slice(0, next)
+  const turn = start < 0 ? [] : messages.slice(start + 1)
   const said = turn.flatMap(message => (message.role === 'assistant' ? plainText(message).trim() : []))
   const summary = said.findLast(text => text !== '' && !saysNothing(text))?.slice(0, 500) ?? null
   const failure = (error: string): RunResult => ({ status: 'error', error, summary })

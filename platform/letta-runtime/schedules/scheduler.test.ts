@@ -110,7 +110,7 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
       const scheduled_for = new Date(Date.now() + ms).toISOString()
       return (await client.request('cron_add', { ...chat, prompt, recurring: false, scheduled_for })).task.id
     }
-    const ids = [await add('!say Half\n!pause 60\n!say Whole', 100)]
+    const ids = [await add('!say Half\n!pause 60000\n!say Whole', 100)]
     await expect.poll(() => textOf(client.frames), { timeout: 10_000 }).toBe('Half')
     ids.push(await add('!say I waited.', 0))
     await client.frame(({ type, queue }) => type === 'update_queue' && (queue as unknown[]).length === 1)
@@ -202,6 +202,18 @@ test('a full disk only delays a schedule, and one that can’t be read holds up 
   expect(await firedBy('2026-05-04T09:00:00')).toBe(0)
   expect(await firedBy('2026-05-04T09:00:20')).toBe(1)
   expect(await firedBy('2026-05-04T09:00:40')).toBe(1)
+})
+
+test('what came of a run is read from its own answer, whatever another computer has written beside it', async () => {
+  const { firedBy, take, ask, task_id } = await morningSchedule('2026-05-04T08:00:00')
+  take.mockImplementationOnce(async ({ message, done }) => {
+    const content = [{ type: 'text' as const, text: 'That bot is switched off.' }]
+    const send = { id: 'send', role: 'toolResult' as const, toolName: 'MessageChannel', toolCallId: '1', timestamp: 0 }
+    done?.({ stopReason: 'end_turn', messages: [message, { ...send, content, isError: true }] })
+  })
+  await firedBy('2026-05-04T09:00:00')
+  const runs = () => ask('cron_runs', { task_id }) as unknown as { page: { entries: object[] } }
+  await expect.poll(() => runs().page.entries).toMatchObject([{ status: 'error', error: 'That bot is switched off.' }])
 })
 
 test('a run that comes due while an earlier one still waits is left out', async () => {

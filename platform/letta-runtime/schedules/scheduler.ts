@@ -236,23 +236,13 @@ export class Scheduler {
     if (this.stopped && outcome.stopReason === 'cancelled') return
     const result: RunResult =
       outcome.stopReason === 'end_turn'
-        ? await this.resultOf(task, otid)
+        ? resultOfRun(outcome.messages ?? [], otid, to => this.runtime.channelTool.hasBot(task.agent_id, to))
         : { status: 'error', error: outcome.error ?? 'The reply was stopped.', summary: null }
     await this.noted(schedules => {
       delete schedules.open_runs[otid]
       const kept = schedules.tasks.find(({ id }) => id === task.id)
       if (kept) addRun(schedules, kept, { ts, ...result })
     })
-  }
-
-  private async resultOf({ agent_id, conversation_id }: Task, otid: string): Promise<RunResult> {
-    const { store, channelTool } = this.runtime
-    try {
-      const chat = { agent_id, conversation_id: conversation_id || 'default' }
-      return resultOfRun(await store.activeMessages(chat), otid, to => channelTool.hasBot(agent_id, to))
-    } catch {
-      return { status: 'success', error: null, summary: null }
-    }
   }
 
   private async noted(change: Parameters<ScheduleFile['change']>[0]): Promise<void> {

@@ -13,7 +13,7 @@ import type {
   TurnFinishedFrame,
 } from '../protocol/pushed-frames.ts'
 import type { Guest } from '../protocol/requests.ts'
-import type { UserMessage } from '../store/store.ts'
+import type { StoredMessage, UserMessage } from '../store/store.ts'
 import { quotesStrangers } from '../stranger-mark.ts'
 import { failureText } from '../system/failure-text.ts'
 import { FewAtATime } from '../system/few-at-a-time.ts'
@@ -44,6 +44,8 @@ export interface Outcome {
   stopReason: TurnFinishedFrame['stop_reason']
   error?: string
   detail?: string
+  /** Of an answer that ended by itself: the active messages, as its model has read and written them. */
+  messages?: StoredMessage[]
 }
 
 /** Runs a turn to its end; calls `taken` once the message is stored. Never fails. */

@@ -57,7 +57,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       )
       await runtime.mods.tell(agent.id, 'turn.end', about)
     })
-    return { stopReason: 'end_turn' }
+    return { stopReason: 'end_turn', messages: exchange.messages }
   } catch (error) {
     const closeOff = (why: string) =>
       begun &&
