@@ -67,6 +67,8 @@ export interface Tool {
   /** The client on whose computer it runs. Others who use the server may not allow it. */
   lentBy?: string | undefined
   leaves?: ExternalTool['leaves'] | undefined
+  /** Its results are what a model says. */
+  asksModel?: boolean
   /** Arguments that don't change what it does. */
   besides?: string[]
   /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */

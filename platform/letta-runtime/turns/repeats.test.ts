@@ -164,17 +164,24 @@ test('nobody is asked more than three times about the call that they denied', as
   expect(client.frames.filter(({ type }) => type === 'control_request')).toHaveLength(3)
 })
 
+const helper = { ...shellTool, asksModel: true }
+
 test.each([
-  ['python3 mail.py', 31],
-  ['sleep 4; cat build.log', 99],
-])('%s, which takes seconds each time, is made %i times', (command, most) => {
+  ['python3 mail.py', 31, shellTool],
+  ['timeout 60 python3 mail.py 2>&1 | tail -5', 31, shellTool],
+  ['sleep 4; cat build.log', 99, shellTool],
+  ['tail -n 5 -f build.log', 99, shellTool],
+  ['Find out why', 31, helper],
+])('%s, which takes seconds each time, is made %i times', (command, most, tool) => {
   const repeats = new Repeats()
   const context = {} as ToolContext
   let made = 0
   for (; made < 99; made++) {
     const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
-    if (repeats.refusal(next, shellTool, context)) break
-    repeats.note(next, shellTool, context, { content: [] }, 4_000)
+    if (repeats.refusal(next, tool, context)) break
+    const words = ['a', 'b', 'c', 'd', 'e'].map(letter => letter.repeat(made + 3)).join(' ')
+    const content = tool === helper ? [{ type: 'text' as const, text: words }] : []
+    repeats.note(next, tool, context, { content }, 4_000)
   }
   expect(made).toBe(most)
 })

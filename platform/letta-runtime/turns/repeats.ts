@@ -29,8 +29,8 @@ const HEAVY = 10
 /** The same for text that an unknown tool may pass on to people. */
 const WORDS = 3
 const WAITED_MS = 3_000
-/** A command that is only slow may be sending something. */
-const WAITS = /\b(?:sleep|wait|watch|until|timeout|tail)\b/i
+/** A command that is only slow may be sending something, also where its end is shown by `tail` or its time is limited. */
+const WAITS = /\b(?:sleep|wait|watch|until)\b|\btimeout\s+\/t|\btail\s+(?:[^|;&]*\s)?-(?:\w*f|-follow)/i
 /** So many new words in a result are news; ids and times aren't words. */
 const NEWS = 5
 const WORD = /(?<![\p{L}\p{N}_+/=-])\p{L}{3,}(?![\p{L}\p{N}_+/=-])/gu
@@ -190,7 +190,8 @@ export class Repeats {
     const made = this.made.get(words)
     if (result.isError) this.forget(words, call, told)
     else if (made && tool?.leaves === 'entry') made.told = told
-    const isNew = !result.isError && (this.tellsNews(result) || !this.succeeded.has(words))
+    // A model says the same in other words each time.
+    const isNew = !result.isError && ((!tool?.asksModel && this.tellsNews(result)) || !this.succeeded.has(words))
     if (isNew) this.succeeded.add(words)
     if (isNew || ((ms ?? 0) >= WAITED_MS && mayWait(call, tool))) {
       this.again.clear()
@@ -304,6 +305,7 @@ const textIn = (value: unknown) => (typeof value === 'string' ? value : (JSON.st
 /** A call that changes something may take long as well. */
 const mayWait = ({ arguments: input }: ToolCallPart, tool: Tool | undefined) =>
   tool !== undefined &&
+  !tool.asksModel &&
   !isOpaque(tool) &&
   (tool.kind === 'look' ||
     (tool.kind === 'run' && WAITS.test(String(input.command))) ||

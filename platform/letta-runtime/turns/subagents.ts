@@ -31,6 +31,7 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
     ['description', 'prompt'],
   ),
   kind: 'look',
+  asksModel: true,
   async run(input, { signal, heardStrangers }) {
     const background = input.run_in_background === true
     const task = {
