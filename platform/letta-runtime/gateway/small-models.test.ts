@@ -60,6 +60,8 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
       const last = body.messages.at(-1)
       const isReminded = JSON.stringify(last).includes('Nothing has been sent yet')
       if (way === 'tries another chat' && !isReminded && last.role !== 'tool') return send({ chat_id: '5' })
+      if (way === 'only thinks' && !isReminded)
+        return chatStream(last.role === 'tool' ? [{ reasoning_content: 'Hello Ana!' }] : [chatCall('', 'LS', {})])
       if (isReminded && way === 'stays silent') return says('Nothing to send.')
       return isReminded && way !== 'never learns' ? send({}) : says('In words.')
     },
@@ -74,6 +76,7 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   for (const [chosen, sent, questions] of [
     ['forgets', ['Sent.'], 3],
     ['tries another chat', ['Sent.'], 4],
+    ['only thinks', ['Sent.'], 4],
     ['stays silent', [], 2],
     ['never learns', [expect.stringContaining('couldn’t be answered')], 2],
   ] as const) {

@@ -233,7 +233,7 @@ function leavesWaiting({ awaitedBy, model, messages, start }: Exchange): boolean
   if (sends.some(mayHaveArrived)) return false
   const answer = turn.findLast(({ role }) => role === 'assistant')
   const said = answer ? plainText(answer).trim() : ''
-  return (sends.length > 0 || said !== '') && !saysNothing(said)
+  return !saysNothing(said)
 }
 
 const mayHaveArrived = (send: StoredMessage) =>
@@ -258,8 +258,9 @@ const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion', 'ask_user_question']
 async function closeSilent(exchange: Exchange): Promise<void> {
   const { messages, start, model, tools, isTheirs } = exchange
   const turn = messages.slice(start)
-  const last = turn.at(-1)
-  const kind = last?.role === 'toolResult' && tools.find(({ name }) => name === last.toolName)?.kind
+  // Behind it there may be a thought.
+  const last = turn.findLast(message => message.role === 'toolResult')
+  const kind = last && tools.find(({ name }) => name === last.toolName)?.kind
   if (!isTheirs || !model.limits || !kind || kind === 'client' || SPEAKS.includes(last.toolName)) return
   if (turn.some(message => message.role === 'assistant' && plainText(message).trim() !== '')) return
   await remark(exchange, `${model.title} ended its turn without a word.`)

@@ -30,9 +30,12 @@ test('a question that ends without a word after a tool says so', async () => {
     request.messages.at(-1)!.role === 'tool' ? words : { tool: 'LS', input: null },
   )
   const last = async () => ((await client.history(chat)).at(-1) as Json).content
-  expect((await client.say(chat, 'What is here?')).at(-1)).toMatchObject({ success: true })
-  expect(await last()).toContain('large ended its turn without a word.')
-  expect((await client.history(chat)).at(-2)).toMatchObject({ tool_return: '(empty folder)' })
+  for (const before of [{ tool_return: '(empty folder)' }, { reasoning: 'Nothing here.' }]) {
+    expect((await client.say(chat, 'What is here?')).at(-1)).toMatchObject({ success: true })
+    expect(await last()).toContain('large ended its turn without a word.')
+    expect((await client.history(chat)).at(-2)).toMatchObject(before)
+    words = '<think>Nothing here.</think>'
+  }
   words = 'Nothing.'
   await client.say(chat, 'And now?')
   expect(await last()).toBe('Nothing.')
