@@ -26,6 +26,7 @@ const contextOf = (memory: Memory) =>
     window: 128_000,
     callId: 'call',
     isInPrompt: async () => false,
+    changedNotes: async () => [],
   }) as unknown as ToolContext
 
 /** A call with its result, as a model is asked with them. */
@@ -113,10 +114,13 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
     Promise.resolve(memoryTools.find(tool => tool.name === name)!.run(input, context)).catch(error => error.message)
   expect(await call('memory_insert', { path: 'facts', text: 'Ana sails.' })).toBe('Saved facts.md.')
   expect(await call('memory_rethink', { path: 'facts.md', text: 'Ana rows.' })).toMatch('"content" is missing')
-  const refusal = await call('memory_rethink', { path: 'facts', content: 'Ana rows.' })
-  expect(refusal).toMatch(/needs a name[\s\S]*\n\nNothing was changed\.$/)
+  const refusal = await call('memory_rethink', { path: 'facts', content: 'Ana rows.'.repeat(3000) })
+  expect(refusal).toMatch(/a memory file may have[\s\S]*\n\nNothing was changed\.$/)
   expect(refusal).not.toContain('stays in the memory folder')
   expect(await call('Memory', { path: 'facts' })).toContain('Ana sails.')
+  // As a prompt shows it.
+  expect(await call('memory_rethink', { path: 'facts', content: 'Ana dives.' })).toBe('Saved facts.md.')
+  expect(await memory.read('facts.md')).toBe('---\nname: facts\ndescription: Ana sails.\n---\n\nAna dives.')
   const whole = 'A line of a story.\n'.repeat(4000)
   await memory.write('long.md', whole)
   const first = await call('Memory', { path: 'long' })
@@ -135,7 +139,7 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
-test('a note is written anew only by who has the whole of it before them', async () => {
+test('a note is written anew or deleted only by who knows what others have added to it', async () => {
   const { memory } = await localCompanion()
   const startChat = () => {
     const context = contextOf(memory)
@@ -159,6 +163,10 @@ test('a note is written anew only by who has the whole of it before them', async
   await one('memory_replace', { old_string: 'rows', new_string: 'dives' })
   await one('memory_rethink', { content })
   expect(await memory.read('ana.md')).toBe(content)
+  await other('memory_insert', { text: 'She has moved.' })
+  await expect(one('memory_rethink', { delete: true })).rejects.toThrow('has changed since you saw it')
+  await one('Memory', {})
+  await one('memory_rethink', { delete: true })
   await one('memory_insert', { path: 'people/MEMORY.md', text: '# People' })
   await one('memory_insert', { path: 'people/leo.md', text: 'Leo.' })
   await expect(one('memory_rethink', { path: 'people/MEMORY.md', delete: 'true' })).rejects.toThrow(

@@ -9,7 +9,7 @@ import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { asItStands, replaceText } from './replace-text.ts'
-import { changedNote, knowsNote, sawNote } from './seen-notes.ts'
+import { changedNote, hasNews, knowsNote, sawNote } from './seen-notes.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const path = string('Path of the file in the memory, such as "facts.md" or "people/ana.md"')
@@ -180,7 +180,8 @@ const replace: Tool = {
 
 const rewrite: Tool = {
   name: 'memory_rethink',
-  description: 'Writes a whole memory file anew, its front matter included, or deletes it.',
+  description:
+    'Writes a whole memory file anew, or deletes it. Without front matter in the new text, the old one stays.',
   parameters: record(
     {
       path,
@@ -201,9 +202,14 @@ const rewrite: Tool = {
         throw new Error(
           `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
         )
-      return await save(file, content, input, context, true)
+      return await save(file, withFront(file, content, old), input, context, true)
     }
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
+    const old = await existing(file, context)
+    if (old !== null && (await hasNews(file, old, context)))
+      throw new Error(
+        `${file} has changed since you saw it, and nothing was deleted. Look at it with Memory first, and keep what is new.`,
+      )
     try {
       await context.memory.delete(file, message(input, `Delete ${file}`, context))
     } catch (error) {
@@ -240,6 +246,12 @@ async function existing(file: string, { memory }: ToolContext): Promise<string |
 function frontOf(text: string): FrontMatter | null {
   const front = frontMatter(text)
   return front && Object.keys(front.fields).length > 0 ? front : null
+}
+
+/** Prompts show notes without it, and so they are written anew. */
+function withFront(file: string, text: string, old: string | null): string {
+  const body = old === null || kindOf(file) !== 'markdown' || frontOf(text) ? null : frontOf(old)?.body
+  return body === null || body === undefined ? text : old!.slice(0, old!.length - body.length) + text
 }
 
 /** Those that the text has by itself stay as they are. */

@@ -77,11 +77,11 @@ export class SeenFiles {
   }
 
   /** Some programs write a file anew without a change. */
-  state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'unknown' | 'changed' {
+  state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'in part' | 'unknown' | 'changed' {
     const seen = this.files.get(path)
     if (!seen) return 'unknown'
     if (!isSameMark(seen.mark, mark) && (seen.digest === undefined || seen.digest !== digestOf(bytes))) return 'changed'
-    return isWhole(seen.parts.filter(({ isKnown }) => isKnown)) ? 'known' : 'unknown'
+    return isWhole(seen.parts.filter(({ isKnown }) => isKnown)) ? 'known' : 'in part'
   }
 
   private keep(path: string, seen: Seen): void {

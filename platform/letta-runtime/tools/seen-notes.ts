@@ -27,6 +27,15 @@ export async function knowsNote(file: string, text: string, context: ToolContext
   return mark && context.seen.state(path, mark, Buffer.from(text)) === 'known' ? 'calls' : null
 }
 
+/** Whether the note has changed since the model last had anything of it before it. */
+export async function hasNews(file: string, text: string, context: ToolContext): Promise<boolean> {
+  if (await context.isInPrompt(file, text)) return false
+  const path = placeOf(file, context)
+  const mark = await markOfFile(path)
+  const state = mark ? context.seen.state(path, mark, Buffer.from(text)) : 'unknown'
+  return state === 'changed' || (state === 'unknown' && (await context.changedNotes()).includes(file))
+}
+
 /** `known`: how it was before; "whole" when the model has written all of it. */
 export async function changedNote(
   file: string,

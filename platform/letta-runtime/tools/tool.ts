@@ -22,6 +22,8 @@ export interface ToolContext {
   cwd: string
   /** The runtime's own state, with the keys of providers in it. */
   stateFolder: string
+  /** Of the skills that the person has given to all companions. */
+  skillFolders: string[]
   /** The work began with a message from Telegram or Discord, which anybody may have written. */
   forGuest?: boolean
   /**
@@ -40,6 +42,8 @@ export interface ToolContext {
   seen: SeenFiles
   /** Whether the whole note stands in what its model is always told. */
   isInPrompt(path: string, text: string): Promise<boolean>
+  /** The notes that somebody has changed since its model was told of them. */
+  changedNotes(): Promise<string[]>
   /** How much its model reads at most, in tokens. */
   window: number
   callId: string

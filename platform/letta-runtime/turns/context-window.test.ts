@@ -32,7 +32,11 @@ const perMinute = (tokens: number, size: number) =>
     { code: 'rate_limit_exceeded' },
   )
 
-const refusing = (server: { size: number }, refuse = llamaCpp, otherwise = answer): Routes => ({
+const refusing = (
+  server: { size: number },
+  refuse = llamaCpp,
+  otherwise: (asked: Asked) => Reply | Promise<Reply> = answer,
+): Routes => ({
   '/v1/models': listOf('small'),
   '/chat/completions': asked =>
     tokensOf(asked) > server.size ? refuse(tokensOf(asked), server.size) : otherwise(asked),
@@ -137,6 +141,31 @@ test('a long chat that moves to a small model is summarised in pieces that fit',
         .text.match(/fact-\d+/g),
     ).size,
   ).toBe(10)
+})
+
+test('a companion knows its notes also after a summary, and what others note while it replies', async () => {
+  const text = 'Ana is allergic to nuts.'
+  const noting = chatStream([chatCall('call_note', 'memory_insert', { path: 'ana.md', text })], 'tool_calls')
+  const answers: (() => Reply | Promise<Reply>)[] = [() => noting]
+  const { client, chatWith, chats } = await connected(
+    'llama-cpp',
+    '',
+    refusing({ size: 8_192 }, llamaCpp, asked => (!isSummary(asked) && answers.shift()?.()) || answer(asked)),
+  )
+  const chat = await chatWith('small')
+  const prompt = () => chats().at(-1)!.body.messages[0].content
+  await client.say(chat, 'Note it')
+  expect(prompt()).not.toContain(text)
+  for (let turn = 1; turn <= 5; turn++) await client.say(chat, `fact-${turn} ${words(1_500)}`)
+  expect(chats().some(isSummary)).toBe(true)
+  expect(prompt()).toContain(text)
+
+  const note = { path: 'leo.md', content: '---\nname: leo\ndescription: A friend\n---\nLeo has moved.' }
+  const meanwhile = client.request('write_memory_file', { agent_id: chat.agent_id, ...note })
+  answers.push(() => meanwhile.then(() => says('Well.')))
+  await client.say(chat, 'Hello')
+  await client.say(chat, 'And?')
+  expect(prompt()).toContain('Leo has moved.')
 })
 
 test('a message and a result that can’t fit go shortened and say so, and stay whole in the transcript', async () => {

@@ -59,6 +59,8 @@ export interface Exchange {
   signal: AbortSignal
   contextFor(call: ToolCallPart): ToolContext
   seen: SeenFiles
+  /** Whether its model knows of all that has changed in the memory since it was told of it. */
+  knowsMemory(): Promise<boolean>
   /**
    * Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. `hasAsked` is told as
    * soon as the person is asked.

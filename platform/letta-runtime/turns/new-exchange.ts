@@ -1,5 +1,6 @@
 // What a turn and a subagent's work have in common: the chosen model, the tools, and who is asked for a permission.
 
+import { dirname } from 'node:path'
 import type { Connection } from '../audience.ts'
 import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
 import { type Model, ModelFailure } from '../models/model.ts'
@@ -12,6 +13,7 @@ import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
 import { isNameOfPlace } from '../tools/places.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
+import { knowsNote } from '../tools/seen-notes.ts'
 import { shellTool } from '../tools/shell.ts'
 import { type Skill, skillsFor, skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
@@ -28,6 +30,7 @@ import { strangersPrompt, systemPrompt } from './prompt.ts'
 import type { Rights } from './rights.ts'
 import { isTight, littleRoom } from './small-models.ts'
 import { changesMemory, isDirect, NOTES_CLOSED, ofRoom, roomOf, tellingOfStrangers } from './strangers-words.ts'
+import { changedSince, notesToTell, type ToldNotes } from './told-notes.ts'
 
 export interface Place extends Rights {
   chat: Scope
@@ -77,6 +80,7 @@ export async function newExchange(
   })
   const contextFor = (call: ToolCallPart): ToolContext => ({
     ...reach(),
+    skillFolders,
     conversationId: chat.conversation_id,
     store,
     forGuest: place.guest !== undefined,
@@ -91,6 +95,7 @@ export async function newExchange(
     seen,
     isInPrompt: async (path, text) =>
       (await exchange.system()).includes(noteOfPrompt(path, frontMatter(text)?.body ?? text)),
+    changedNotes: () => changedSince(told, reach().memory),
     window: exchange.window,
     callId: call.id,
     signal,
@@ -101,12 +106,23 @@ export async function newExchange(
     .ensureAuthor?.()
     .catch(error => runtime.log(`The memory of ${agent.id} names no author: ${error.message}`))
   let system: Promise<string> | undefined
-  const tools = await toolsFor(runtime, loop, place, skillsFor(runtime.skills, reach()), further)
-  const prompt = () => {
+  const skills = skillsFor(runtime.skills, reach())
+  const skillFolders = skills.flatMap(({ source, path }) => (source === 'global' ? [dirname(path)] : []))
+  const tools = await toolsFor(runtime, loop, place, skills, further)
+  let told: ToldNotes = new Map()
+  const prompt = async () => {
+    told = await notesToTell(store.memory(agent.id)).catch(() => new Map())
     const window = windowOf(runtime, agent, conversation)
     const surroundings = { cwd: loop.cwd ?? runtime.defaultCwd, isHelper: !own }
     if (place.guest?.known === false) return strangersPrompt(store, agent, conversation, window, surroundings)
     return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, surroundings)
+  }
+  /** What it had changed in its memory stood in the chat, and now only a new prompt tells of it. */
+  const forgot = () => {
+    system = undefined
+    if (!own) return
+    loop.seenMemory = null
+    loop.wasSummarised = true
   }
   const isChannelTool = ({ name }: { name: string }) => name === CHANNEL_TOOL
   const lacksChannelTool = () =>
@@ -137,6 +153,12 @@ export async function newExchange(
     signal,
     contextFor,
     seen,
+    async knowsMemory() {
+      const context = contextFor({ type: 'toolCall', id: '', name: '', arguments: {} })
+      const knows = async (path: string) => await knowsNote(path, await context.memory.read(path), context)
+      const changed = await context.changedNotes()
+      return (await Promise.all(changed.map(knows))).every(Boolean)
+    },
     say: delta => loop.say(delta, subagentId),
     phase: state => own && loop.enter(state),
     executing(callId, name, running) {
@@ -169,7 +191,7 @@ export async function newExchange(
       // A summary that makes room now would no longer tell.
       exchange.heardStrangers()
       exchange.findModel()
-      if ((await space.keepWithin()) && own) loop.wasSummarised = true
+      if (await space.keepWithin()) forgot()
     },
     offered: () => space.offered(),
     get overhead() {
@@ -191,7 +213,7 @@ export async function newExchange(
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {
       system = undefined
-      if ((await space.afterRefusal(refusal)) && own) loop.wasSummarised = true
+      if (await space.afterRefusal(refusal)) forgot()
     },
   }
   const space = new ContextRoom(exchange, () => exchange.window, own ? loop.summaryPause : { until: 0 }, runtime.log)

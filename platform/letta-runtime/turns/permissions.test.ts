@@ -18,7 +18,8 @@ function newHome() {
   const cwd = join(home, 'work')
   const folder = join(stateFolder, 'lc-local-backend/memfs/agent-1/memory')
   for (const made of [cwd, folder]) mkdirSync(made, { recursive: true })
-  const context = { agentId: 'agent-1', cwd, stateFolder, memory: { folder } } as unknown as ToolContext
+  const places = { cwd, stateFolder, memory: { folder }, skillFolders: [join(home, 'skills/tea')] }
+  const context = { agentId: 'agent-1', ...places } as unknown as ToolContext
   const permissions = new Permissions(new StateFile(join(home, 'permissions.json'), {}))
   const tools = [...fileTools, ...searchTools, ...memoryTools, shellTool]
   const asks = (name: string, mode: PermissionMode, path: string, changed: Partial<ToolContext> = {}) => {
@@ -48,6 +49,8 @@ test('a tool looks around in its own places alone, and keys are never read unask
   expect(asks('Read', 'standard', join(folder, 'MEMORY.md'))).toBeNull()
   expect(asks('Read', 'standard', '/etc/hosts')).toHaveLength(1)
   expect(asks('Read', 'unrestricted', '/etc/hosts')).toBeNull()
+  expect(asks('Read', 'standard', '~/skills/tea/references/kinds.md')).toBeNull()
+  expect(asks('Write', 'acceptEdits', '~/skills/tea/references/kinds.md')).toHaveLength(1)
   expect(asks('Read', 'strict', 'a.txt')).toEqual([])
   for (const path of [join(stateFolder, 'providers'), 'link/providers', '../.letta/new']) {
     expect(asks('Read', 'unrestricted', path)).toEqual([])
@@ -252,7 +255,8 @@ test.each<[string, PermissionMode, string, boolean]>([
 ])('a guest leaves nothing behind that is run later: %s in %s of %s', (name, mode, path, isAllowed) => {
   const home = temporaryFolder()
   const stateFolder = join(home, '.letta')
-  const places = { cwd: join(home, 'work'), stateFolder, memory: { folder: join(stateFolder, 'memory') } }
+  const memory = { folder: join(stateFolder, 'memory') }
+  const places = { cwd: join(home, 'work'), stateFolder, memory, skillFolders: [] }
   const context = { agentId: 'agent-1', forGuest: true, ...places } as unknown as ToolContext
   const tool = [...fileTools, ...memoryTools].find(tool => tool.name === name)!
   const permissions = new Permissions(new StateFile(join(home, 'permissions.json'), {}))

@@ -60,7 +60,8 @@ export class Permissions {
     const place = path === undefined ? 'own' : placeOf(path, context)
     if (place === 'state') return []
     if (mode !== 'unrestricted' && plantsCode(tool, input, path, context)) return []
-    const mayGo = place === 'own' || mode === 'unrestricted'
+    const isOfSkill = () => context.skillFolders.some(folder => isInside(realPath(folder), path!))
+    const mayGo = place === 'own' || mode === 'unrestricted' || (tool.kind === 'look' && isOfSkill())
     if (mayGo && ALLOWED[mode].includes(tool.kind)) return null
     if (mode === 'strict' || context.forGuest) return []
     if (place === 'elsewhere' && tool.kind === 'edit' && isHiddenAtHome(path!)) return []

@@ -52,9 +52,8 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const about = { conversationId: chat.conversation_id }
     await runtime.mods.tell(agent.id, 'turn.start', about)
     await converse(exchange).finally(async () => {
-      loop.seenMemory = await memoryMark(store, agent, conversation, windowOf(runtime, agent, conversation)).catch(
-        () => null,
-      )
+      const mark = memoryMark(store, agent, conversation, windowOf(runtime, agent, conversation))
+      loop.seenMemory = await mark.then(async mark => ((await exchange.knowsMemory()) ? mark : null)).catch(() => null)
       await runtime.mods.tell(agent.id, 'turn.end', about)
     })
     return { stopReason: 'end_turn', messages: exchange.messages }
