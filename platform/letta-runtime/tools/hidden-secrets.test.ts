@@ -20,6 +20,7 @@ const values = {
   CACHE: 'none',
   GIT_URL: 'https://ana:ghp9fKq2LxPzR7w@github.com/ana/shop.git',
   GITHUB_USER: 'ana87x2',
+  TEST_PASSWORD: 'password',
   NAS_PASSWORD: 'Sommer2024',
   FTP_PASSWORD: 'Hund#2024?',
   SHOP_API: 'https://ana:p%40ss9x!@shop.example/api',
@@ -82,6 +83,7 @@ test.each([
   'Invite ana@example.com to https://q9x8w7v6.example.com/menu on 1987-05-01T10:00',
   'region = "us-east-1" in /home/ana/My shop',
   '+49 1987 4455',
+  'login({ password: password })',
 ])('and left where another text has it: %s', text => {
   expect(hide(text)).toBe(text)
 })
@@ -89,6 +91,8 @@ test.each([
 test('what a command says of a secret that it uses is hidden', () => {
   expect(hide('Hello sunshine! c3Vuc2hpbmU', 'echo "Hello $WIFI!"')).toBe('Hello [secret WIFI]! [secret WIFI]')
   expect(hide('Hello sunshine!', 'cd a\nWIFI=sunshine ./hello')).toBe('Hello sunshine!')
+  // It says the word itself.
+  expect(hide('owner: sunshine', 'PGPASSWORD=$WIFI psql -U sunshine')).toBe('owner: sunshine')
 })
 
 test('what a cut has left of a secret is hidden', () => {

@@ -21,7 +21,7 @@ const SHORTEST_PIECE = 4
 const AROUND = 400
 
 const shown = (name: string) => `[secret ${name}]`
-const SHOWN = /\[secret ([^\]\n]{1,300})\]/g
+const SHOWN = /\[secret ([^[\]\n]{1,300})\]/g
 const isMentioned = (text: string) => text.includes('[secret ')
 
 const END = '(?![\\p{L}\\p{N}_])'
@@ -34,6 +34,7 @@ const inAnyCase = (text: string) =>
 const BETWEEN = String.raw`\\?["'\x60]?[ \t]*(?:=>|[=:])[ \t]*\\?["'\x60]?`
 
 const PASSWORD = 'password|passwort|passphrase|passwd|kennwort'
+const IS_PASSWORD = new RegExp(`^(?:${PASSWORD})$`, 'i')
 /** What stands before and behind one, as in "pass: …", "--password …" and "https://ana:…@". */
 const AS_PASSWORD = [
   [`(?:${inAnyCase(`${PASSWORD}|pass|pwd|psk|pin`)})${BETWEEN}`, END],
@@ -76,15 +77,23 @@ export class HiddenSecrets {
         if (isUnmistakable(name, value) && !isPlace(value)) return forms.map(literally)
         const word = literally(value)
         const own = isKey(name) ? inAnyCase(literally(name)) : literally(name)
-        const isUsed = new RegExp(`${asWord(literally(name))}(?!=)`, 'u').test(command)
+        const holds = (text: string) => new RegExp(text, 'u').test(command)
+        // Of a word that the command has itself, as the name of a user, nobody learns more.
+        const isUsed = holds(`${asWord(literally(name))}(?!=)`) && !holds(asWord(word))
         const used = isUsed ? forms.filter(form => form.length >= SHORTEST_USED) : []
-        const asPassword = isKey(name) ? AS_PASSWORD.map(([before, end]) => `${word}(?<=${before}${word})${end}`) : []
-        return [asWord(word, own + BETWEEN), ...asPassword, ...used.map(form => asWord(literally(form)))]
+        // Programs write "password: password", too.
+        const asPassword =
+          isKey(name) && !IS_PASSWORD.test(value)
+            ? AS_PASSWORD.map(([before, end]) => `${word}(?<=${before}${word})${end}`)
+            : []
+        const behindName = forms.map(form => asWord(literally(form), own + BETWEEN))
+        return [...behindName, ...asPassword, ...used.map(form => asWord(literally(form)))]
       }),
       ...this.#forms.slice(wholes.length).map(({ forms }) => forms.map(literally)),
     ]
     // What was hidden already stays as it is.
-    this.#all = new RegExp([SHOWN.source, ...patterns.map(forms => `(${forms.join('|')})`)].join('|'), 'gu')
+    const hidden = `\\[secret (${given.map(([name]) => literally(name)).join('|') || '(?!)'})\\]`
+    this.#all = new RegExp([hidden, ...patterns.map(forms => `(${forms.join('|')})`)].join('|'), 'gu')
   }
 
   /** `cut`: where more of the text was cut away, a piece of a secret may be left. */
@@ -272,7 +281,7 @@ export class HiddenSecrets {
 
 /** Signs that mean something to JSON, YAML, XML or a shell; in an address most do. */
 const needsWriting = (value: string, before: string) =>
-  /["'\\$`<>&#;|(){}[\]*\s]|^[@%:!,~-]/.test(value) ||
+  /["'\\$`<>&#;|(){}[\]*\s]|^[@%:!,~-]|[:,]$/.test(value) ||
   (IN_ADDRESS.test(before.slice(-AROUND)) && encodeURIComponent(value) !== value)
 
 const IN_ADDRESS = /(?::\/\/[^\s"'`<>]*|[?&][\w.-]+=)$/
