@@ -120,6 +120,14 @@ test('a piece is found by what it looks like, and what isn’t changed stays as 
   await run('Edit', edit)
   expect(readFileSync(join(cwd, 'a.md'), 'utf8')).toBe('Ça va\u00a0? “Non”, dit l’U\u0308ber-Chef.\r\n')
   expect(await run('Grep', { pattern: `va \\? "Non", dit l'Über` })).toMatch(/^a\.md:1:/)
+  // New text has the characters that it is given: elsewhere others mean nothing, or something else.
+  await run('Edit', { ...edit, old_string: 'Ça va ?', new_string: 'va: ?\n- x ?' })
+  expect(readFileSync(join(cwd, 'a.md'), 'utf8')).toMatch(/^va: \?\r\n- x\u00a0\? “Non”/)
+  const other = { file_path: 'b.md', old_string: `"a"`, new_string: `"b"` }
+  writeFileSync(join(cwd, 'b.md'), '“a” or "a"')
+  await expect(run('Edit', other)).rejects.toThrow('several times')
+  const long = 'It is "long". '.repeat(3000)
+  await expect(run('Edit', { ...other, old_string: long })).rejects.toThrow(/^The text to replace was not found/)
   await expect(run('Edit', { ...edit, old_string: 'Chef', new_string: 'Chef' })).rejects.toThrow('Nothing was changed')
 })
 
@@ -314,6 +322,8 @@ test('a pattern means what people mean by it', async () => {
   expect(await run('Glob', { pattern: '*.jpg' })).toBe(`My Photos/Rome/IMG 1.JPG\n${left}`)
   expect(await run('Glob', { pattern: 'my\\ photos/*' })).toBe(`My Photos/Rome/\n${left}`)
   expect(await run('Glob', { pattern: '*photos*' })).toBe(`My Photos/\n${left}`)
+  for (const pattern of ['~/*.md', '$MEMORY_DIR/*.md'])
+    await expect(run('Glob', { pattern })).rejects.toThrow('name another folder')
   const inFolder = 'app/[id]/a.txt'
   expect(await run('Glob', { pattern: './*.txt' })).toBe(`c.txt\n${left}`)
   expect(await run('Glob', { pattern: './**/*.txt' })).toBe(`${inFolder}\napp/b.txt\nc.txt\n${left}`)
@@ -370,6 +380,8 @@ test('a secret in a file stays hidden, also across a cut, and a change leaves it
     /^env:1: TOKEN=\[secret TOKEN\]\nlong:1: a+ \[.*\]\nwide:1: a+\[secret TOKEN\] \[… a long line\]$/,
   )
   expect(await run('Grep', { pattern: 'end', path: 'long' })).toContain('the match is near character 100010')
+  writeFileSync(join(cwd, 'russian'), `\n${'ж'.repeat(500)}чай`)
+  expect(await run('Grep', { pattern: 'чай', path: 'russian' })).toContain('the match is near character 501')
   await run('Edit', { file_path: 'env', old_string: '[secret TOKEN]\nPORT=1', new_string: '[secret TOKEN]\nPORT=2' })
   expect(text()).toBe(`TOKEN=${value}\nPORT=2\n`)
   expect(await run('Write', { file_path: 'env', content: 'A=[secret TOKEN]' })).toBe(

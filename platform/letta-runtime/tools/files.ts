@@ -1,4 +1,5 @@
 // Files in the chat's working folder.
+import { existsSync } from 'node:fs'
 import { pictureType } from '../../../ground/picture-type.ts'
 import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
@@ -114,6 +115,9 @@ const write: Tool = {
   path,
   async run(input, context) {
     const path = target(input, context)
+    // It would be made anew, with this file alone.
+    if (isInside(realPath(context.cwd), path) && !existsSync(context.cwd))
+      throw new Error(`The working folder ${context.cwd} is missing.`)
     const before = (await markOfFile(path)) && (await readWhole(path))
     if (before) refuseUnseen(path, before, context, true)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
@@ -186,9 +190,10 @@ const edit: Tool = {
     const original = secrets.original(piece, whole)
     const restored = secrets.restore(given, original, whole)
     secrets.refuseNames(restored, words => whole.includes(words))
-    const [old, next] = asItStands(whole, original, restored)
+    const all = flag(input, 'replace_all')
+    const [old, next] = asItStands(whole, original, restored, all)
     const file = opened(before.bytes, form)
-    const pieces = await replaceText(file, form.written(old), form.written(next), flag(input, 'replace_all'))
+    const pieces = await replaceText(file, form.written(old), form.written(next), all)
     const bytes = pieces.map(piece =>
       typeof piece === 'string'
         ? form.close(piece)

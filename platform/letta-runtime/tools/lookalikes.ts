@@ -14,12 +14,28 @@ export const looksOf = (text: string) => text.normalize().replace(/\P{L}/gu, cha
 
 export const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
-/** For a regular expression that finds all that look like this text. */
-export const anyLike = (text: string) =>
-  text.normalize().replace(/./gu, character => {
-    const forms = lookalikes(character).map(literally)
-    return forms.length > 1 ? `(?:${forms.join('|')})` : forms[0]!
+/** The others, and letters of several parts. */
+const UNUSUAL = new RegExp(
+  `[${ALIKE.map(([, ...others]) => others.join('')).join('')}]|\\P{M}\\p{M}+|[\u1100-\u115f][\u1160-\u11a7][\u11a8-\u11ff]?`,
+  'gu',
+)
+
+/** The text in its usual characters, and where a place of that lies in the text itself. */
+export function inUsual(text: string): { usual: string; placeOf: (place: number) => number } {
+  const shifts: { from: number; by: number }[] = []
+  const forms = new Map<string, string>()
+  let by = 0
+  const usual = text.replace(UNUSUAL, (found, at: number) => {
+    const form = forms.get(found) ?? looksOf(found)
+    forms.set(found, form)
+    if (form.length !== found.length) {
+      by += found.length - form.length
+      shifts.push({ from: at + found.length - by, by })
+    }
+    return form
   })
+  return { usual, placeOf: place => place + (shifts.findLast(({ from }) => from <= place)?.by ?? 0) }
+}
 
 interface Part {
   text: string
@@ -28,26 +44,28 @@ interface Part {
   after?: string | undefined
 }
 
-/** The part with such characters as `standing`, which looks like `plain`, has beside the same neighbours. */
+/**
+ * The part with such characters as `standing`, which looks like `plain`, has between the same neighbours. Anywhere else
+ * the usual ones may be meant: a program doesn't take the others for its own.
+ */
 export function inStyleOf(standing: string, plain: string, part: Part): string {
   const style = new Map<string, string>()
   let at = 0
-  for (const { character, places } of placesIn({ text: plain })) {
+  for (const { character, place } of placesIn({ text: plain })) {
     const form = lookalikes(character).find(form => standing.startsWith(form, at)) ?? character
     at += form.length
     // Where both stand, nothing is told by it.
-    for (const place of places) style.set(place, (style.get(place) ?? form) === form ? form : character)
+    style.set(place, (style.get(place) ?? form) === form ? form : character)
   }
   return placesIn(part)
-    .map(({ character, places }) => places.map(place => style.get(place)).find(form => form !== undefined) ?? character)
+    .map(({ character, place }) => style.get(place) ?? character)
     .join('')
 }
 
-/** Of each character how it stands between its neighbours, before the next one and behind the last. */
-function placesIn({ text, before = '', after = '' }: Part): { character: string; places: string[] }[] {
+function placesIn({ text, before = '', after = '' }: Part): { character: string; place: string }[] {
   const characters = [...text]
   return characters.map((character, index) => {
     const [last, next] = [characters[index - 1] ?? before, characters[index + 1] ?? after]
-    return { character, places: [`${last}|${character}|${next}`, `|${character}|${next}`, `${last}|${character}|`] }
+    return { character, place: `${last}|${character}|${next}` }
   })
 }

@@ -1,6 +1,7 @@
 // A page of a text file. It is read by pieces, and no further than need be: the file may be a log of many gigabytes.
 import type { FileHandle } from 'node:fs/promises'
 import { setImmediate as breathe } from 'node:timers/promises'
+import { withPlainFile } from './plain-file.ts'
 
 const PIECE = 256 * 1024
 /** So much behind the page is looked through, to say how much is left. */
@@ -87,11 +88,19 @@ export async function readPage(file: FileHandle, order: PageOrder, signal: Abort
   return { lines, lastLine, linesInFile: number - 1, start, end: isToEnd ? Infinity : end }
 }
 
-async function* piecesOf(file: FileHandle, encoding: string): AsyncGenerator<string> {
+/** How many stand in these bytes of a file. */
+export const countCharacters = (path: string, { from, to }: { from: number; to: number }, encoding = 'utf-8') =>
+  withPlainFile(path, async file => {
+    let count = 0
+    for await (const piece of piecesOf(file, encoding, from, to)) count += piece.length
+    return count
+  })
+
+async function* piecesOf(file: FileHandle, encoding: string, from = 0, to = Infinity): AsyncGenerator<string> {
   const decoder = new TextDecoder(encoding)
   const buffer = Buffer.allocUnsafe(PIECE)
-  for (let place = 0; ; ) {
-    const { bytesRead } = await file.read(buffer, 0, PIECE, place)
+  for (let place = from; ; ) {
+    const { bytesRead } = await file.read(buffer, 0, Math.min(PIECE, to - place), place)
     if (bytesRead === 0) break
     place += bytesRead
     yield decoder.decode(buffer.subarray(0, bytesRead), { stream: true })

@@ -1,30 +1,37 @@
 import { setImmediate as breathe } from 'node:timers/promises'
-import { anyLike, inStyleOf } from './lookalikes.ts'
+import { inStyleOf, inUsual, looksOf } from './lookalikes.ts'
 
 export const NOT_FOUND = 'The text to replace was not found. Read the file again and copy it exactly.'
 
+const SEVERAL = 'The text to replace stands there several times. Give more of what surrounds it.'
+
 /**
  * The piece as it stands in the text, where some of its characters only look the same, and the new text with what both have
- * in common left as it is there.
+ * in common left as it is there. With `all`, what stands there exactly so is meant.
  */
-export function asItStands(whole: string, piece: string, given: string): [old: string, next: string] {
-  const [text, old, next] = [whole, piece, given].map(plainBreaks) as [string, string, string]
-  if (old === '' || text.includes(old)) return [piece, given]
+export function asItStands(whole: string, piece: string, given: string, all = false): [old: string, next: string] {
+  const text = plainBreaks(whole)
+  if (piece === '' || (all && text.includes(plainBreaks(piece)))) return [piece, given]
+  const [old, next] = [piece, given].map(part => plainBreaks(part).normalize()) as [string, string]
+  const { usual, placeOf } = inUsual(text)
+  const wanted = looksOf(old)
   const same = sameEnds(old, next)
-  const parts = [
-    old.slice(0, same.start),
-    old.slice(same.start, old.length - same.end),
-    old.slice(old.length - same.end),
-  ]
-  const found = new RegExp(parts.map(part => `(${anyLike(part)})`).join(''), 'g')
+  // The marks of a letter belong to it.
+  while (same.start > 0 && (isMark(old[same.start]) || isMark(next[same.start]))) same.start--
+  while (isMark(old[old.length - same.end])) same.end--
   const [from, to] = [same.start, next.length - same.end]
   const inserted = { before: next[from - 1], text: next.slice(from, to), after: next[to] }
-  const standing = new Map(
-    Array.from(text.matchAll(found), ([all, start, , end]) => [all, start + inStyleOf(all, old, inserted) + end]),
-  )
-  if (standing.size > 1)
-    throw new Error('The text to replace stands there several times. Give more of what surrounds it.')
-  return [...standing][0] ?? [piece, given]
+  const standing = new Map<string, string>()
+  for (let at = usual.indexOf(wanted); at >= 0; at = usual.indexOf(wanted, at + wanted.length)) {
+    if (isMark(usual[at + wanted.length])) continue
+    const part = (from: number, to: number) => text.slice(placeOf(at + from), placeOf(at + to))
+    const found = part(0, old.length)
+    const end = part(old.length - same.end, old.length)
+    standing.set(found, part(0, same.start) + inStyleOf(found, old, inserted) + end)
+  }
+  if (standing.size > 1) throw new Error(SEVERAL)
+  const [[found, changed] = [piece, given]] = standing
+  return found === plainBreaks(piece) ? [piece, given] : [found, changed]
 }
 
 /** A string, or a file that is read as one. */
@@ -89,6 +96,8 @@ export async function replaceText(text: Text, old: string, next: string, all = f
     throw new Error(`The text to replace stands there ${count} times. Give more of what surrounds it.`)
   return pieces
 }
+
+const isMark = (character = '') => /\p{M}/u.test(character)
 
 const plainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
 

@@ -4,7 +4,8 @@ import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { linkedFolders } from './linked-folders.ts'
 import { lookalikes } from './lookalikes.ts'
-import { pathFrom, realPath } from './places.ts'
+import { pathFrom, realPath, withoutVariables } from './places.ts'
+import { countCharacters } from './read-page.ts'
 import { fits, listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
 import { byteOf, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
@@ -25,17 +26,20 @@ const find: Tool = {
   ),
   kind: 'look',
   path,
-  async run(input, { cwd, signal }) {
+  async run(input, context) {
+    const { cwd, signal } = context
     const folder = realPath(pathFrom(cwd, path(input)))
     // The search program's own failure wouldn't say that the folder is the problem.
     if (!(await stat(folder)).isDirectory()) throw new Error(`${folder} is no folder.`)
-    const pattern = below(text(input, 'pattern'))
+    const pattern = below(text(input, 'pattern'), context)
     const search = await listFiles(folder, pattern, { most: MAX_FILES, signal })
     const folders: string[] = []
     const pass = (path: string) => fits(path, pattern) && folders.push(path)
     search.leftOut.links.push(...(await linkedFolders(folder, search, signal, pattern, pass)))
     const files = search.lines.map(line => plainPath(line.toString().replace(/\r$/, '')))
-    const found = [...files, ...withoutFiles(folders, files)].sort()
+    const others = withoutFiles(folders, files)
+    if (others.length > MAX_FILES) search.ended = 'full'
+    const found = [...files, ...others.slice(0, MAX_FILES)].sort()
     return [found.join('\n') || 'No file matches.', ...remarks(search, 'files')].join('\n')
   },
 }
@@ -43,10 +47,7 @@ const find: Tool = {
 /** The others show in the paths of their files. */
 function withoutFiles(folders: string[], files: string[]): string[] {
   const shown = new Set(files.flatMap(file => Array.from(file.matchAll(/[\\/]/g), ({ index }) => file.slice(0, index))))
-  return folders
-    .filter(folder => !shown.has(folder))
-    .slice(0, MAX_FILES)
-    .map(folder => `${folder}/`)
+  return folders.filter(folder => !shown.has(folder)).map(folder => `${folder}/`)
 }
 
 const grep: Tool = {
@@ -70,7 +71,7 @@ const grep: Tool = {
     if (!found.isDirectory() && !found.isFile()) throw new Error(`${start} is no plain file but a pipe or a device.`)
     const folder = found.isFile() ? dirname(start) : start
     const glob = optional(input, 'glob')
-    const only = glob && found.isDirectory() ? below(glob) : undefined
+    const only = glob && found.isDirectory() ? below(glob, context) : undefined
     if (holdsLineBreak(text(input, 'pattern')))
       throw new Error(
         'Every line is searched by itself: give a pattern for one line, and read what surrounds its matches.',
@@ -80,6 +81,7 @@ const grep: Tool = {
       ...[
         '--line-number',
         '--column',
+        '--byte-offset',
         '--with-filename',
         '--no-heading',
         '--color',
@@ -95,7 +97,9 @@ const grep: Tool = {
     ]
     const search = await searchFiles(folder, args, only, { most: MAX_HITS, signal: context.signal })
     if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
-    const hits = search.lines.map(line => hitIn(line, folder, context, secrets)).sort(byPlace)
+    const hits: Hit[] = []
+    for (const line of search.lines) hits.push(await hitIn(line, folder, context, secrets))
+    hits.sort(byPlace)
     const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
     return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches')].join('\n')
   },
@@ -110,23 +114,29 @@ interface Hit {
 /** What the search program puts behind the beginning of a line that is too long. */
 const CUT = / \[\.\.\. (?:omitted end of long line|\d+ more match(?:es)?)\]$/
 
-/** Read goes there. */
-const cutAt = (column: number) =>
-  ` [… a long line${column > MAX_LINE ? `; the match is near character ${column} of it` : ''}]`
+/** Read goes there. `before`: the bytes of the line that stand before the match. */
+async function cutAt(path: string, before: { from: number; to: number }, encoding: string | undefined) {
+  if (before.to - before.from < MAX_LINE) return ' [… a long line]'
+  const character = await countCharacters(path, before, encoding).catch(() => before.to - before.from)
+  return ` [… a long line; the match is near character ${character + 1} of it]`
+}
 
-function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext, secrets: HiddenSecrets): Hit {
+async function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext, secrets: HiddenSecrets): Promise<Hit> {
   const end = bytes.indexOf(0)
   const name = plainPath(bytes.toString('utf8', 0, end))
   const rest = bytes.subarray(end + 1)
-  const [line = '', column = ''] = rest.toString('latin1', 0, 40).split(':')
-  const said = rest.subarray(line.length + column.length + 2)
-  const text = new TextDecoder(textForm(said, false)?.encoding).decode(said).trimEnd()
+  const numbers = rest.toString('latin1', 0, 60).split(':').slice(0, 3)
+  const [line, column, start] = numbers.map(Number) as [number, number, number]
+  const said = rest.subarray(numbers.join(':').length + 1)
+  const encoding = textForm(said, false)?.encoding
+  const text = new TextDecoder(encoding).decode(said).trimEnd()
   const [cut = ''] = CUT.exec(text) ?? []
+  const place = cut && (await cutAt(join(folder, name), { from: start, to: start + column - 1 }, encoding))
   const way = relative(realPath(cwd), join(folder, name))
   return {
     path: way.startsWith('..') ? join(folder, name) : way,
-    line: Number(line),
-    text: secrets.hide(text.slice(0, text.length - cut.length), { end: cut !== '' }) + (cut && cutAt(Number(column))),
+    line,
+    text: secrets.hide(text.slice(0, text.length - cut.length), { end: cut !== '' }) + place,
   }
 }
 
@@ -152,8 +162,9 @@ function inAllForms(pattern: string): string {
   })
 }
 
-function below(pattern: string): string {
-  if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..'))
+function below(given: string, context: ToolContext): string {
+  const pattern = withoutVariables(given, context)
+  if (isAbsolute(pattern) || /^~[\\/]/.test(pattern) || pattern.split(/[\\/]/).includes('..'))
     throw new Error('The pattern must stay below its folder; name another folder with "path".')
   return (
     pattern
