@@ -6,7 +6,7 @@ const AGAIN_AFTER_MS = [100, 300, 900, 1700, 3000]
 
 const isLocked = (error: unknown) => {
   const { message = '', errorOutput = '' } = error as { message?: string; errorOutput?: string }
-  return /\.lock'?: File exists|cannot lock ref/i.test(`${message}\n${errorOutput}`)
+  return /\.lock'?: File exists|cannot lock ref(?!.*reference broken)/i.test(`${message}\n${errorOutput}`)
 }
 
 /** Runs a git command, and again when the repository is locked; `onLocked` may see to a lock that nobody holds. */

@@ -38,10 +38,18 @@ export interface LocalPlan extends LocalTarget {
   takesOver: boolean
 }
 
-/** Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. */
+/**
+ * Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. And like there, what is
+ * committed is on the disk, since a power cut would break the whole repository otherwise.
+ */
+const SETTINGS = ['core.autocrlf=false', 'core.fsync=added,reference', 'core.fsyncMethod=batch'].flatMap(setting => [
+  '-c',
+  setting,
+])
+
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {
   const options = { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES }
-  return (await despiteGitLocks(() => runGit(['-c', 'core.autocrlf=false', ...args], options))).toString()
+  return (await despiteGitLocks(() => runGit([...SETTINGS, ...args], options))).toString()
 }
 
 export async function planLocalImport(

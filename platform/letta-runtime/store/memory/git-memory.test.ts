@@ -122,6 +122,27 @@ test('a commit in which the process was killed is finished at the next start', a
 })
 
 test.each([
+  ['newest objects', ['HEAD', 'HEAD^{tree}', 'HEAD~:tea.md', 'HEAD:tea.md']],
+  ['index', []],
+  ['branch', []],
+])('a memory of which a power cut has emptied the %s takes notes again, and has lost none', async (what, objects) => {
+  const { memory, git } = await newMemory()
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  await memory.write('tea.md', note('tea', 'Green'), 'Edit tea')
+  const files = objects.map(name => git('rev-parse', name).replace(/^../, 'objects/$&/'))
+  if (objects.length === 0) files.push(what === 'index' ? 'index' : 'refs/heads/main')
+  for (const file of files) {
+    chmodSync(join(memory.folder, '.git', file), 0o600)
+    writeFileSync(join(memory.folder, '.git', file), '')
+  }
+  await memory.write('milk.md', note('milk'), 'Add milk')
+  expect(await memory.read('tea.md')).toBe(note('tea', 'Green'))
+  expect((await memory.history({ limit: 9 })).at(0)!.message).toBe('Add milk')
+  expect([await memory.status(), git('show', 'HEAD:tea.md')]).toEqual(['clean', note('tea', 'Green').trim()])
+  expect(git('fsck', '--no-dangling')).toBe('')
+})
+
+test.each([
   ['a note without a name', 'tea.md', '---\ndescription: Tea\n---\n', 'tea.md needs a name'],
   ['a note without front matter', 'tea.md', 'Green', 'tea.md needs a description'],
   ['an index with front matter', 'people/MEMORY.md', note('people'), 'has no front matter'],

@@ -18,6 +18,7 @@ import type {
   ReviewProposal,
 } from '../store.ts'
 import { writeDurably } from '../whole-files.ts'
+import { isBroken, mendRepository } from './broken-repository.ts'
 import { git, gitBytes } from './git.ts'
 import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
@@ -74,7 +75,7 @@ export class GitMemory implements Memory {
   }
 
   write(path: string, content: string, commitMessage?: string): Promise<void> {
-    return this.#work.run(async () => {
+    return this.#atWork(async () => {
       if (!(await isRepository(this.folder))) await this.create([])
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
@@ -93,7 +94,7 @@ export class GitMemory implements Memory {
   }
 
   delete(path: string, commitMessage?: string): Promise<void> {
-    return this.#work.run(async () => {
+    return this.#atWork(async () => {
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
       const kept = await this.#keptPaths()
@@ -111,7 +112,8 @@ export class GitMemory implements Memory {
   async history({ limit, path }: { limit: number; path?: string }): Promise<MemoryCommit[]> {
     if (!(await this.#hasCommits())) return []
     const only = path === undefined ? [] : [path]
-    const log = await git(this.folder, ['log', `-n${limit}`, '-z', '--format=%H%n%aI%n%an%n%B', '--', ...only])
+    const read = () => git(this.folder, ['log', `-n${limit}`, '-z', '--format=%H%n%aI%n%an%n%B', '--', ...only])
+    const log = await read().catch(error => (isBroken(error) ? this.#atWork(read) : Promise.reject(error)))
     return log
       .split('\0')
       .filter(Boolean)
@@ -135,7 +137,7 @@ export class GitMemory implements Memory {
   }
 
   status(): Promise<MemoryStatus> {
-    return this.#work.run(async () => ((await isRepository(this.folder)) ? this.#resumeWhenClean() : 'clean'))
+    return this.#atWork(async () => ((await isRepository(this.folder)) ? this.#resumeWhenClean() : 'clean'))
   }
 
   recoverReview(): Promise<void> {
@@ -241,6 +243,16 @@ export class GitMemory implements Memory {
   /** Completes when no operation is under way. */
   idle(): Promise<void> {
     return this.#work.idle()
+  }
+
+  /** One after another, and once more when the repository was broken and could be mended. */
+  #atWork<T>(work: () => Promise<T>): Promise<T> {
+    return this.#work.run(() =>
+      work().catch(async error => {
+        if (isBroken(error) && (await mendRepository(this.folder, await this.#identity()))) return work()
+        throw error
+      }),
+    )
   }
 
   async #resumeWhenClean(): Promise<MemoryStatus> {

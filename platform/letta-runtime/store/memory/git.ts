@@ -22,6 +22,8 @@ const SETTINGS = [
   'log.showSignature=false',
   'merge.verifySignatures=false',
   'protocol.ext.allow=never',
+  // A note is on the disk before it counts as saved, and so is its commit.
+  'core.fsync=added,reference',
   'gc.autoDetach=false',
   'maintenance.autoDetach=false',
 ].flatMap(setting => ['-c', setting])
