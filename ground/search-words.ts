@@ -84,10 +84,14 @@ const runsOf = (text: string) =>
     .toLowerCase()
     .match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
 
+/** People write "E-Mail" and "email", "Wi-Fi" and "wifi". */
+const joined = (text: string) => text.replace(/-(?<=(?<![\p{L}\p{N}])\p{L}{1,2}-)(?=\p{L})/gu, '')
+
 /** The words of a question that count, each by its stem and once. */
 export const wordsOf = (question: string): string[] => [
   ...new Set(
-    runsOf(question)
+    [question, joined(question)]
+      .flatMap(runsOf)
       .filter(run => !COMMON.has(run) && !/^[a-z]$/.test(run))
       .map(comparable)
       .flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [stemOf(run.replace(AFFIX, ''))])),
@@ -107,7 +111,8 @@ export function wordCounter(words: string[]): (text: string) => number {
   const finders = words.map(finderOf)
   return text => {
     const plain = comparable(text)
-    return finders.filter(isIn => isIn(plain)).length
+    const forms = [...new Set([plain, joined(plain)])]
+    return finders.filter(isIn => forms.some(isIn)).length
   }
 }
 

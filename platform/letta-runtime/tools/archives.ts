@@ -66,8 +66,9 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
   }
 
   const texts = files.filter(({ path }) => /\.(?:md|txt)$/i.test(path))
-  // Words hold only letters and digits. This passes over most lines before they are taken apart.
-  const mayMatch = new RegExp(words.join('|'))
+  // Words hold only letters and digits; "email" may be written "e-mail". This passes over most lines before they are taken
+  // apart.
+  const mayMatch = new RegExp(words.map(word => word.replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))
   let best: PlacedLine[] = []
   for (let start = 0; start < texts.length; start += AT_ONCE) {
     signal.throwIfAborted()

@@ -74,6 +74,8 @@ test('an imported history is found when it is asked for, and crowds out none of 
   expect(await look({ query: 'What do you know?' })).not.toContain('history/')
   expect(await look({ path: 'history/claude-undated/' })).toBe('# Claude: undated')
 
+  put('history/claude-undated/leo.md', 'Leo’s E-Mail: leo@example.com')
+  expect(await look({ query: 'email' })).toContain('leo@example.com')
   put('history/claude-undated/trip.md', '去年、東京に行きました。')
   expect(await look({ query: '東京' })).toBe('history/claude-undated/trip.md:1: 去年、東京に行きました。')
 })
