@@ -118,12 +118,12 @@ test('the copy of a backup made while its bot was still starting can take over',
 test('without the source, the backup or a private runtime nothing changes', async () => {
   const f = await handoverFixture()
   const { copy, preview, handOver } = await f.makeCopy()
-  vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', f.nativeStore)
-  await expect(preview()).rejects.toThrow('Exclusive writer ownership is unavailable')
-  vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', '')
   f.backupFolder.adoptBackupFolder(temporaryFolder())
   await expect(preview()).rejects.toThrow('Handover needs the backup this copy was restored from.')
   f.backupFolder.adoptBackupFolder(f.root)
+  vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', f.nativeStore)
+  await expect(preview()).rejects.toThrow('Exclusive writer ownership is unavailable')
+  vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', '')
 
   const journal = await handOver()
   await (await f.live.connection.ensureClient()).agents.delete(f.source)

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../../platform/messengers/fixture/messengers.ts'
@@ -161,6 +161,8 @@ test("a rollback doesn't wait for the next try of a gateway that was blocked", a
   await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Another Tallowmere is running the channel service')
   expect(f.getRecoveryHandover(id).state).toBe('active')
   heldBy(spawnSync(process.execPath, ['-e', '']).pid)
+  // The drive with the backups is gone, too.
+  renameSync(f.root, join(f.folder, 'away'))
   expect(await f.rollbackRecoveryHandover(id)).toMatchObject({ state: 'rolled-back' })
   expect(await f.dutiesOf(f.source)).toEqual(before)
 })

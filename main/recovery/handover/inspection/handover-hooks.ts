@@ -1,5 +1,5 @@
 // Tells a handover what has to move, and where the live system stands. Each inspection looks at everything anew. What they
-// share while one request runs is the backup itself, which is known by its digest, and what proves that a file is unchanged.
+// share while one request runs is what proves that a file is unchanged.
 import type { BackupNoteCode } from '../../../../bridge/records/backup-notes.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { messageOf } from '../../../../ground/message-of.ts'
@@ -10,9 +10,9 @@ import { passingWork } from '../../passing-work.ts'
 import { assertRecoveryReadback, type RecoveryReadback } from '../../readback.ts'
 import type { HandoverInspection, Stage } from '../journal/handover-adapter.ts'
 import { type LiveSystem, readLiveState } from '../live-system.ts'
-import { baseline } from '../planning/baseline.ts'
 import { botActivity } from '../planning/bot-activity.ts'
 import { makePlan } from '../planning/handover-plan.ts'
+import { keptBaseline } from '../planning/kept-baseline.ts'
 import type { SnapshotView } from '../whole-fields.ts'
 import { automationOff, type Census, censusBlockers, lockedCopyBlockers } from './census.ts'
 import { sourceFingerprint } from './source-fingerprint.ts'
@@ -40,13 +40,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   const { live, program, fences } = system
   const { settings } = live
 
-  /** Of the receipt that the running request is about. */
-  let known: { receiptId: string; view: SnapshotView } | undefined
-
-  async function baselineOf(receipt: RecoveryReceipt): Promise<SnapshotView> {
-    if (known?.receiptId !== receipt.id) known = { receiptId: receipt.id, view: await baseline(system, receipt) }
-    return known.view
-  }
+  const baselineOf = (receipt: RecoveryReceipt) => keptBaseline(system, plansFolder, receipt)
 
   const planFrom = (receipt: RecoveryReceipt, view: SnapshotView) =>
     makePlan(receipt, view, bots => botActivity(system, plansFolder, receipt, bots))
@@ -156,10 +150,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
 
   return {
     /** Lets go of what the inspections of one request share. */
-    async endRequest(): Promise<void> {
-      known = undefined
-      await sources.forgetSource()
-    },
+    endRequest: () => sources.forgetSource(),
     isSourceAtRest,
     plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baselineOf(receipt)),
     inspect,
