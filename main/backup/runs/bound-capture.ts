@@ -11,7 +11,7 @@ import type { SourceOperation } from '../source-error.ts'
 import { backupExtras, type Surroundings } from '../sources/backup-extras.ts'
 import type { BackupConversation, BackupSources } from '../sources/backup-sources.ts'
 import { gitBundle, historyMark } from '../sources/memory-bundle.ts'
-import { type ArtifactSources, captureRecoveryArtifacts } from '../sources/recovery-artifacts.ts'
+import { type ArtifactSources, captureRecoveryArtifacts, NO_PATIENCE } from '../sources/recovery-artifacts.ts'
 import type { StoreMemory } from '../store/store-memory.ts'
 
 /** Everything that a companion is read from. */
@@ -37,6 +37,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
   const { agentId, signal, memory } = binding
   const { folder } = settings.backupSettings()
   const reference = identity.recoveryConnectionReference()
+  const patience = binding.mustStayUnchanged ? NO_PATIENCE : readers.patience
   const startedAt = new Date().toISOString()
 
   function checkSource(): void {
@@ -101,7 +102,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
             kind: 'recovery-connection',
             bytes: Buffer.from(JSON.stringify(reference)),
           },
-          ...(await captureRecoveryArtifacts({ ...readers, signal, memory }, agentId, memoryDir, chats)),
+          ...(await captureRecoveryArtifacts({ ...readers, signal, memory, patience }, agentId, memoryDir, chats)),
         ],
         'artifacts.capture',
       ),

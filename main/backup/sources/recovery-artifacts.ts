@@ -14,6 +14,8 @@ import type { BackupConversation } from './backup-sources.ts'
 
 /** Somebody may sit before a question for hours, and other companions' backups wait behind this one. */
 const PATIENCE = { tries: 3, waitMs: 5 * 60_000, lookMs: 500 }
+/** For whoever only looks: one that works isn't as it was, and that is the answer. */
+export const NO_PATIENCE = { ...PATIENCE, waitMs: 0 }
 
 export interface ArtifactSources {
   live: Live

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../../platform/messengers/fixture/messengers.ts'
 import { soon } from '../../channels/channels.fixture.ts'
 import { gatewayLeasePath } from '../../channels/gateway/lease.ts'
+import { sent } from '../../chat/road.fixture.ts'
 import { handoverFixture } from './handover.fixture.ts'
 
 vi.setConfig({ testTimeout: 300_000 })
@@ -22,17 +23,18 @@ test('a message that comes just then takes the handover back, and leaves the way
 
   const capture = f.backupRuns.captureSourceSnapshot.bind(f.backupRuns)
   let looks = 0
-  /** As the handover looks for the third time: at its preview, before its first step, in its first step. */
+  /** Right after the last look before the bot's stop, which would cut the answer off. */
   const looking = vi.spyOn(f.backupRuns, 'captureSourceSnapshot').mockImplementation(async agentId => {
-    if (++looks === 3) {
-      phone.write(ana, answeredWith('telegram', 'Hello again'))
-      await soon(() => phone.textsIn(ana.id)).toContain('Hello again')
-      await f.atRest(f.source)
+    const look = await capture(agentId)
+    if (++looks === 4) {
+      phone.write(ana, `!pause 2000${answeredWith('telegram', 'Hello again')}`)
+      await soon(() => f.live.running.isAtWork(agentId)).toBe(true)
     }
-    return capture(agentId)
+    return look
   })
   await endsWithout(await f.makeCopy())
   looking.mockRestore()
+  await soon(() => phone.textsIn(ana.id)).toEqual(['Hello Ana', 'Hello again'])
 
   const start = f.channels.setRecoveryBotRunning
   vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementationOnce(async (...args) => {
@@ -41,8 +43,14 @@ test('a message that comes just then takes the handover back, and leaves the way
     await f.atRest(f.source)
     await start(...args)
   })
-  await endsWithout(await f.makeCopy())
+  const late = await f.makeCopy()
+  await endsWithout(late)
   expect((await f.dutiesOf(f.source)).routes).toHaveLength(2)
+
+  // A backup would wait for that reply, with everybody's messages held meanwhile.
+  f.patience.waitMs = 600_000
+  sent(await f.send(f.source, '!silent'))
+  await expect(late.preview()).rejects.toMatchObject({ reason: 'source-changed' })
 })
 
 test('a locked copy that has answered and fired gives way, and what it began is put in order', async () => {

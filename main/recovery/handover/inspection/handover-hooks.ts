@@ -26,6 +26,9 @@ const VARYING_NOTES: (BackupNoteCode | undefined)[] = ['incremental', 'pictures-
 const MOST_CAPTURES = 4
 const BETWEEN_CAPTURES_MS = 500
 
+/** Of a source that replies or dreams: a backup waits for the end of that, so it has begun since. */
+const AT_WORK = { hasNewOmissions: false, fingerprint: 'at work' }
+
 export interface HandoverSources {
   sourceSnapshot(receipt: RecoveryReceipt): Promise<SourceSnapshot>
   /** Once no further snapshot is needed. */
@@ -78,14 +81,18 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
    */
   async function captureSource(census: Census) {
     for (let attempt = 1; ; attempt += 1) {
-      const captured = await captureOnce(census).catch(error => {
-        if (attempt === MOST_CAPTURES) throw error
+      const isLast = attempt === MOST_CAPTURES
+      const captured = await captureOnce(census).catch(async error => {
+        if (isLast && (await isSourceIdle(census.receipt))) throw error
         console.warn(`[recovery] handover: ${messageOf(error)}`)
       })
-      if (captured && (!captured.hasNewOmissions || attempt === MOST_CAPTURES)) return captured
+      if (captured && !captured.hasNewOmissions) return captured
+      if (isLast) return captured && (await isSourceIdle(census.receipt)) ? captured : AT_WORK
       await pause(live.clock, BETWEEN_CAPTURES_MS, passingWork.signal)
     }
   }
+
+  const isSourceIdle = ({ source }: RecoveryReceipt) => sources.idle(source.agentId)
 
   async function captureOnce(census: Census) {
     const { receipt } = census
@@ -116,7 +123,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     const readsCopy = isRollback ? !isCopyLocked : stage === 'handover'
     const [readback, sourceIdle, targetIdle] = await Promise.all([
       readsCopy ? readCopyBack(receipt) : null,
-      sources.idle(source.agentId),
+      isSourceIdle(receipt),
       isCopyDeleted || sources.idle(target.agentId),
     ])
 
@@ -143,14 +150,14 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
 
   /** Whatever has become of the copy meanwhile. */
   async function isSourceAtRest(receipt: RecoveryReceipt): Promise<boolean> {
-    const { agentId } = receipt.source
     const { sourceAutomationOff } = automationOff({ receipt, ...(await readLiveState(system, [])) })
-    return fences.isAgentRecoveryFenced(agentId) && sourceAutomationOff && (await sources.idle(agentId))
+    return fences.isAgentRecoveryFenced(receipt.source.agentId) && sourceAutomationOff && (await isSourceIdle(receipt))
   }
 
   return {
     /** Lets go of what the inspections of one request share. */
     endRequest: () => sources.forgetSource(),
+    isSourceIdle,
     isSourceAtRest,
     plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baselineOf(receipt)),
     inspect,

@@ -109,6 +109,9 @@ export function createAppCutoverAdapter(
     for (const mutation of await mutations(action, context, journal.approvedCapabilities, before)) {
       // Before the first it was just looked at.
       if (log.entries.length > 0) await assertOwned(journal, action)
+      // The stop would cut off an answer that has begun since that look, and nobody would give another.
+      const silences = action === 'fence-source' && mutation.kind === 'account'
+      if (silences && !(await hooks.isSourceIdle(journal.receipt))) throw refusalOf('source-changed')
       const entry: HandoverOperation['entries'][number] = { mutation, outcome: 'intent' }
       log.entries.push(entry)
       logs.write(operationId, log)

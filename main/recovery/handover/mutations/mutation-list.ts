@@ -1,6 +1,7 @@
 // The changes that each step is made of, in their order.
 import type { HandoverAction } from '../../../../bridge/records/handover.ts'
 import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
+import { channelBinding } from '../../../backup/sources/channel-inventory.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
 import { type BotId, isOf, type LiveState, type OfBot, readLiveState } from '../live-system.ts'
 import { isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
@@ -97,17 +98,24 @@ function copyOf({ receipt }: StepContext, { tasks }: LiveState, sourceId: string
 
 function fenceTarget(context: StepContext, state: LiveState): HandoverMutation[] {
   const pending = context.plan.scheduleCopies.filter(({ sourceId }) => isPending(copyOf(context, state, sourceId)))
+  const { agentId } = context.receipt.target
+  /** One that never left the old companion may just be answering for it. */
+  const hasMoved = (bot: BotId) =>
+    state.accounts.some(account => isOf(bot)(account) && channelBinding(account).agentId === agentId) ||
+    state.routes.some(route => isOf(bot)(route) && route.agent_id === agentId)
   return [
-    fence(context.receipt.target.agentId, true),
+    fence(agentId, true),
     ...pending.map(({ sourceId }) => ({ kind: 'copy-schedule-state', sourceId, paused: true }) as const),
-    ...turned(remainingBots(context, state), false),
+    ...turned(remainingBots(context, state).filter(hasMoved), false),
   ]
 }
 
 function restoreSource(context: StepContext, state: LiveState, before: SourceBefore | undefined): HandoverMutation[] {
   const { receipt, plan } = context
   const { agentId } = receipt.source
-  const bots = remainingBots(context, state)
+  // One that runs has never moved, or is back already.
+  const isUp = (bot: BotId) => state.accounts.some(account => isOf(bot)(account) && account.running === true)
+  const bots = remainingBots(context, state).filter(bot => !isUp(bot))
   /** The gateway can neither move nor remove the routes of a chat that has several. */
   const hasTopics = (chat: BotId & { chatId: string }) => state.routes.filter(isInChat(chat)).length > 1
   const chatOf = (route: OfBot) => ({ ...botIdOf(route), chatId: text(route.chat_id) })
