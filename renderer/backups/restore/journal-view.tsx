@@ -44,7 +44,8 @@ export function JournalView({
   // What didn't happen is never tried again: such a handover can only be taken back. Once the copy was switched on, and may
   // have new words, it can always go on, also after a rollback that was refused before its first change.
   const mayGoOn = ({ action, outcome }: HandoverStep) => outcome !== 'not-applied' || GOES_ON.includes(action)
-  const canGoOn = isCutOff(journal) && direction === 'forward' && steps.every(mayGoOn)
+  const isHalfway = isCutOff(journal) && direction === 'forward'
+  const canGoOn = isHalfway && steps.every(mayGoOn)
   return (
     <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
       <p aria-live="polite" className="font-medium">{`Journal ${id}: ${state} · ${direction}`}</p>
@@ -75,6 +76,9 @@ export function JournalView({
             </li>
           ))}
         </List>
+      )}
+      {isHalfway && !canGoOn && (
+        <p>This handover can't go on. Request the rollback: then all is as before, and it can begin anew.</p>
       )}
       <div className="flex flex-wrap gap-2">
         {state === 'preview' && (

@@ -68,6 +68,7 @@ test('an unfinished handover is shown at once, goes on unless something was left
   expect(shown()).not.toContain('Continue')
   replies.getRecoveryHandover = () => undone
   await press('Refresh journal')
+  expect(shown()).toMatch(/can't go on\. Request the rollback/)
   expect(shown()).not.toContain('Continue')
   await press('Request guarded rollback')
   expect(shown()).toContain('Journal j: rolled-back · rollback')

@@ -10,7 +10,7 @@ const WORDS: Record<Locked, string> = {
   elsewhere:
     'This is a restored copy that was made on another computer, or whose restore never finished. Open it in Tallowmere on the computer where it was restored: once it has taken over and said something there, it is free here too. If that computer is gone, restore the backup again on this one.',
   'handed-over':
-    'A restored copy has taken over from this companion, which rests. To bring it back, roll the handover back in Settings → Backups.',
+    'This companion rests: a restored copy has taken over from it, or was about to. To bring it back, roll the handover back in Settings → Backups.',
 }
 
 /** Why the selected companion is locked; undefined for one that isn't. */
