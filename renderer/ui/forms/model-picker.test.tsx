@@ -1,6 +1,7 @@
-import { fireEvent, render, screen } from '@testing-library/react'
+import { fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
+import { after, openScreen } from '../fixture/screen.tsx'
 import { ModelPicker, searchModels } from './model-picker.tsx'
 
 const model = (id: string, source: string): ModelSummary => ({
@@ -21,10 +22,11 @@ test('every word of a search must occur, wherever it stands', () => {
   expect(searchModels(many, 'acme')).toHaveLength(60)
 })
 
-test('a model is found by typing and taken with Enter, at the level in force', () => {
+test('a model is found by typing and taken with Enter, at the level in force', async () => {
   const onChange = vi.fn()
-  render(<ModelPicker value="one" effort="high" models={models} onChange={onChange} />)
-  fireEvent.click(screen.getByRole('combobox', { name: 'Model: Model one' }))
+  const { get } = await openScreen(<ModelPicker value="one" effort="high" models={models} onChange={onChange} />)
+  const open = () => fireEvent.click(screen.getByRole('combobox', { name: 'Model: Model one' }))
+  open()
   const search = screen.getByPlaceholderText('Search models')
   expect(screen.getByRole('option', { selected: true }).textContent).toContain('Model one')
   fireEvent.change(search, { target: { value: 'nothing like it' } })
@@ -33,4 +35,9 @@ test('a model is found by typing and taken with Enter, at the level in force', (
   fireEvent.keyDown(search, { key: 'Enter' })
   expect(onChange).toHaveBeenCalledExactlyOnceWith('three-high')
   expect(search.getAttribute('aria-expanded')).toBe('false')
+
+  open()
+  expect(screen.getByRole('listbox')).toBeTruthy()
+  await after(() => get().giveWay())
+  expect(screen.queryByRole('listbox')).toBeNull()
 })

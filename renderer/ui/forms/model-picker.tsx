@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, useState } from 'react'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
 import { modelLabel, resolveModel, valueForModel } from '../../store/model-choice.ts'
 import { CheckIcon, ChevronDownIcon, SearchIcon } from '../icons.tsx'
+import { useGivingWay } from '../overlays/use-giving-way.ts'
 
 const MAX_RESULTS = 60
 
@@ -38,6 +39,7 @@ export function ModelPicker(props: ModelPickerProps) {
   const resolved = resolveModel(value, models)
   const results = searchModels(models, query)
   const close = () => setOpen(false)
+  useGivingWay(open, close)
 
   function choose(model: ModelSummary) {
     onChange(valueForModel(model, props.effort ?? resolved?.effort))
