@@ -87,6 +87,18 @@ export function reasoningChoice(
   return { label: effortLabel(effort), id: chosen?.id ?? null }
 }
 
+/** The value that a message's model was picked by; nothing when it went with its chat's own. */
+export function pickedModel(
+  { conversations, models }: Pick<AppState, 'conversations' | 'models'>,
+  key: string,
+  { model, reasoningEffort }: { model?: string; reasoningEffort?: ReasoningEffort },
+): string | undefined {
+  const chat = conversations.find(({ id }) => id === key)
+  if (!model || (chat?.model === model && (!reasoningEffort || reasoningEffort === chat.effort))) return undefined
+  const known = resolveModel(model, models)
+  return known ? valueForModel(known.model, reasoningEffort ?? known.effort) : model
+}
+
 type Choices = Pick<AppState, 'modelOverrides' | 'models' | 'conversations' | 'agents' | 'agentId'>
 
 const chatOf = ({ conversations }: Choices, key: string) => conversations.find(({ id }) => id === key)

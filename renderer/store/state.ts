@@ -1,7 +1,7 @@
 // Every field of the window's store with its default. Maps and records are replaced, never edited, so that
 // screens notice a change by identity.
 
-import type { AgentSummary, Looks, ModelSummary, ReasoningEffort } from '../../bridge/records/agents.ts'
+import type { AgentSummary, Looks, ModelSummary } from '../../bridge/records/agents.ts'
 import type {
   ActivityPhase,
   ApprovalRequest,
@@ -18,7 +18,7 @@ import type { ChatPreference } from '../../bridge/requests/chat-preferences.ts'
 import type { ChatCommandList } from '../../bridge/requests/commands.ts'
 import type { MemoryOverview } from '../../bridge/requests/memory.ts'
 import type { ShownWork } from './long-work.ts'
-import type { ShownRow, ShownUserRow } from './rows/rows.ts'
+import type { ShownRow, ShownUserRow, UnsentMessage } from './rows/rows.ts'
 
 /** Rows of a history page when no size is asked for. */
 export const HISTORY_PAGE = 100
@@ -32,17 +32,11 @@ export type QueuePauseReason =
   'stopped' | 'offline' | 'detached' | 'device-change' | 'error' | 'failed-send' | 'destination-required' | 'delivery'
 
 /** A message that waits in a chat's queue or is being sent. */
-export interface QueuedMessage {
+export interface QueuedMessage extends UnsentMessage {
   /** Also the `otid` under which it is sent. */
   id: string
   /** Absent only for a question's answer that was written while no companion was selected. */
   agentId?: string
-  text: string
-  attachments: Attachment[]
-  /** Picked for it. Else it works in the folder that its chat has when it goes out, which may be at another place by then. */
-  cwd?: string
-  model?: string
-  reasoningEffort?: ReasoningEffort
   /** It may have arrived: it is never sent again, and holds its queue until the person dismisses it. */
   deliveryUnconfirmed?: boolean
   heldReason?: 'destination-required'

@@ -1,6 +1,6 @@
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { CompanionActions } from '../actions.ts'
-import { newChatKey } from '../composer/composer.ts'
+import { clearComposer, newChatKey } from '../composer/composer.ts'
 import { withCompanionModel } from '../conversation-list.ts'
 import { forgetDraftsOf } from '../kept-drafts.ts'
 import { refusalOf } from '../request-failure.ts'
@@ -10,12 +10,8 @@ import { without } from '../unread.ts'
 
 /** What was written in these chats and not sent would else be kept in the window's storage for ever. */
 const withoutUnsent = (state: AppState, keys: string[]) => ({
+  ...clearComposer(state, ...keys),
   chats: without(state.chats, keys),
-  drafts: without(state.drafts, keys),
-  draftIds: without(state.draftIds, keys),
-  attachments: without(state.attachments, keys),
-  cwdOverrides: without(state.cwdOverrides, keys),
-  modelOverrides: without(state.modelOverrides, keys),
   unread: without(state.unread, keys),
   finished: state.finished && keys.includes(state.finished.conversationId) ? null : state.finished,
 })

@@ -2,7 +2,9 @@
 import type { Attachment } from '../../../bridge/records/chat.ts'
 import type { ExecutionView } from '../../../bridge/records/execution.ts'
 import type { SettingsView } from '../../../bridge/records/settings.ts'
-import { type AppState, EMPTY_CHAT, type QueuedMessage } from '../state.ts'
+import { pickedModel } from '../model-choice.ts'
+import type { UnsentMessage } from '../rows/rows.ts'
+import { type AppState, EMPTY_CHAT } from '../state.ts'
 import { without } from '../unread.ts'
 
 const NEW_CHAT = 'new'
@@ -75,31 +77,37 @@ export function folderOf({ conversations, settings }: AppState, key: string): st
 export const selectCwd = (state: AppState, key: string): string =>
   (state.settings?.backend !== 'remote' && state.cwdOverrides[key]) || folderOf(state, key)
 
-export const clearComposer = (state: AppState, key: string): Partial<AppState> => ({
-  drafts: without(state.drafts, [key]),
-  draftIds: without(state.draftIds, [key]),
-  attachments: without(state.attachments, [key]),
-  cwdOverrides: without(state.cwdOverrides, [key]),
-  modelOverrides: without(state.modelOverrides, [key]),
+export const clearComposer = (state: AppState, ...keys: string[]) => ({
+  drafts: without(state.drafts, keys),
+  draftIds: without(state.draftIds, keys),
+  attachments: without(state.attachments, keys),
+  cwdOverrides: without(state.cwdOverrides, keys),
+  modelOverrides: without(state.modelOverrides, keys),
 })
 
-/** Puts a message back into the composer that it came from, before what was written since. */
-export const backToComposer = (
-  { drafts, attachments }: Pick<AppState, 'drafts' | 'attachments'>,
-  key: string,
-  message: Pick<QueuedMessage, 'text' | 'attachments'>,
-): Pick<AppState, 'drafts' | 'attachments'> => ({
-  drafts: { ...drafts, [key]: [message.text, drafts[key]].filter(Boolean).join('\n\n') },
-  attachments: { ...attachments, [key]: [...message.attachments, ...(attachments[key] ?? [])] },
-})
-
-/** What was written while a new chat was being made goes along into it, unless something stands there already. */
-export function carryNewChatComposer(state: AppState, from: string, to: string): Partial<AppState> {
-  const { drafts, attachments } = state
-  const draft = drafts[to] ? undefined : drafts[from]
-  const files = attachments[to]?.length ? undefined : attachments[from]
+/** Puts a message back into the composer that it came from, before what was written since; what was picked since holds. */
+export function backToComposer(state: AppState, key: string, message: UnsentMessage): Partial<AppState> {
+  const { drafts, attachments, cwdOverrides, modelOverrides } = state
+  const { text, cwd } = message
+  const model = pickedModel(state, key, message)
   return {
-    ...(draft && { drafts: { ...without(drafts, [from]), [to]: draft } }),
-    ...(files?.length && { attachments: { ...without(attachments, [from]), [to]: files } }),
+    drafts: { ...drafts, [key]: [text, drafts[key]].filter(Boolean).join('\n\n') },
+    attachments: { ...attachments, [key]: [...message.attachments, ...(attachments[key] ?? [])] },
+    ...(cwd !== undefined && { cwdOverrides: { [key]: cwd, ...cwdOverrides } }),
+    ...(model && { modelOverrides: { [key]: model, ...modelOverrides } }),
+  }
+}
+
+/** What was written and picked while a new chat was being made goes along into it, unless something stands there already. */
+export function carryNewChatComposer(state: AppState, from: string, to: string): Partial<AppState> {
+  const carried = <Value extends { length: number }>(record: Record<string, Value>) => {
+    const value = record[from]
+    return value?.length && !record[to]?.length ? { ...without(record, [from]), [to]: value } : record
+  }
+  return {
+    drafts: carried(state.drafts),
+    attachments: carried(state.attachments),
+    cwdOverrides: carried(state.cwdOverrides),
+    modelOverrides: carried(state.modelOverrides),
   }
 }

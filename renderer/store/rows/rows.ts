@@ -1,9 +1,20 @@
+import type { ReasoningEffort } from '../../../bridge/records/agents.ts'
 import type { Attachment, ChatRow, UserRow } from '../../../bridge/records/chat.ts'
 
 export interface RowImage {
   name: string
   mediaType: string
   data: string
+}
+
+/** What a person wrote, with what they picked for it. */
+export interface UnsentMessage {
+  text: string
+  attachments: Attachment[]
+  /** Picked for it. Else it works in the folder that its chat has when it goes out, which may be at another place by then. */
+  cwd?: string
+  model?: string
+  reasoningEffort?: ReasoningEffort
 }
 
 /** A row as the window shows it: a message may stand there before the main process has told of it. */
@@ -14,7 +25,7 @@ export interface ShownUserRow extends UserRow {
   /** Of an optimistic row, the pictures that go with the message. */
   images?: RowImage[]
   /** Of an optimistic row, what the person wrote. */
-  message?: { text: string; attachments: Attachment[] }
+  message?: UnsentMessage
   /** Of an optimistic row: its turn has failed, and no page has told yet whether it arrived. */
   inDoubt?: true
 }

@@ -39,11 +39,18 @@ export function sendInput(state: AppState, { agentId, conversationId }: Address,
 }
 
 /** The message as the transcript shows it until it is told of the real one. */
-export function shownMessage({ id, text, attachments }: QueuedMessage, now: number): ShownUserRow {
+export function shownMessage(message: QueuedMessage, now: number): ShownUserRow {
+  const { id, text, attachments, cwd, model, reasoningEffort } = message
   const images = attachments.filter(attachment => attachment.kind === 'image')
   return {
     ...optimisticUserRow(messageText(text, attachments), id, now),
-    message: { text, attachments },
+    message: {
+      text,
+      attachments,
+      ...(cwd !== undefined && { cwd }),
+      ...(model && { model }),
+      ...(reasoningEffort && { reasoningEffort }),
+    },
     ...(images.length > 0 && { images: images.map(({ name, mediaType, data }) => ({ name, mediaType, data })) }),
   }
 }

@@ -304,12 +304,13 @@ test.each<[string, Partial<ChatState>]>([
   expect(chat().queue).toHaveLength(fields.queue?.length ?? 1)
 })
 
-test('a message with a file that can’t be read is in the composer again', async () => {
+test('a message with a file that can’t be read is in the composer again, with what was picked for it', async () => {
   const { get, store, write, chat } = await chatting({ sendMessage: refusal('unreadable-attachment') })
   const file = { kind: 'pdf', name: 'torn.pdf', data: 'AAAA' } as const
-  store.setState({ attachments: { c1: [file] } })
+  const picked = { attachments: { c1: [file] }, cwdOverrides: { c1: '/boats' }, modelOverrides: { c1: 'sea-large' } }
+  store.setState(picked)
   await write('Look')
-  expect(get()).toMatchObject({ drafts: { c1: 'Look' }, attachments: { c1: [file] }, notice: 'Not now.' })
+  expect(get()).toMatchObject({ drafts: { c1: 'Look' }, ...picked, notice: 'Not now.' })
   expect(chat()).toMatchObject({ queue: [], queuePauseReason: null, running: false, rows: [] })
 })
 

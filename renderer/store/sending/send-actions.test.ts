@@ -99,6 +99,7 @@ test('a first message makes a chat, which opens with what was written meanwhile'
   const shown = get().pendingFirstMessage
   expect(shown).toMatchObject({ text: 'first', optimistic: true })
   await write('second')
+  get().setCwd('/boats')
   expect(sent()).toEqual(['null: first'])
 
   emit({ type: 'turn.started', conversationId: 'c2' })
@@ -110,6 +111,7 @@ test('a first message makes a chat, which opens with what was written meanwhile'
   reply.resolve(sampleChat('c2', { title: 'first', updatedAt: 5 }))
   await settled()
   expect(get()).toMatchObject({ activeId: 'c2', pendingFirstMessage: null, drafts: { c2: 'second' } })
+  expect(get().cwdOverrides).toEqual({ c2: '/boats' })
   expect(get().conversations.map(({ id }) => id)).toEqual(['main:anna', 'c2', 'c1'])
   expect(chat('c2')).toMatchObject({ loaded: true, running: true, rows: [shown, { text: 'Hello' }] })
   expect(calls('listChatCommands').at(-1)).toEqual(['c2'])

@@ -68,13 +68,14 @@ test('a window whose storage is behind does not offer a sent message as a draft'
   const { storage } = keptStorage({ isBehind: true })
   const { get, clock, calls } = await startedStore({ sendMessage: () => sampleChat('main:anna') }, storage)
   get().setDraft('Good night')
+  get().setCwd('/boats')
   clock.advance(300)
   await get().send('Good night')
   const otid = calls('sendMessage')[0]![0].otid
 
   const next = await startedStore({ loadHistory: () => samplePage({ rows: [got(otid)] }) }, storage)
   await settled()
-  expect(next.get().drafts).toEqual({})
+  expect([next.get().drafts, next.get().cwdOverrides]).toEqual([{}, {}])
   // What was changed before the chat was read is something new.
   const changed = scriptedStore({ loadHistory: () => samplePage({ rows: [got(otid)] }) }, storage)
   await changed.get().bootstrap()

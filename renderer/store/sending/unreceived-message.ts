@@ -1,9 +1,8 @@
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ChatRow, HistoryPage } from '../../../bridge/records/chat.ts'
-import { backToComposer } from '../composer/composer.ts'
+import { backToComposer, clearComposer } from '../composer/composer.ts'
 import { isInDoubt } from '../rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from '../state.ts'
-import { without } from '../unread.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
 import { hasUnconfirmed, waitsOnExecution } from './queue-holds.ts'
 
@@ -30,11 +29,7 @@ export function settleArrived(state: AppState, id: string, rows: ChatRow[]): Par
   const queue = chat?.queue.filter(message => !sent.has(message.id)) ?? []
   const drafts = Object.keys(state.draftIds).filter(key => sent.has(state.draftIds[key]))
   return {
-    ...(drafts.length > 0 && {
-      drafts: without(state.drafts, drafts),
-      draftIds: without(state.draftIds, drafts),
-      attachments: without(state.attachments, drafts),
-    }),
+    ...(drafts.length > 0 && clearComposer(state, ...drafts)),
     ...(chat && queue.length < chat.queue.length && { chats: { ...state.chats, [id]: { ...chat, queue } } }),
   }
 }
@@ -65,7 +60,7 @@ export function takeBackUnreceived(state: AppState, id: string, page: HistoryPag
   const reach = page.hasMore ? chat.rows.findIndex(row => inPage.has(rowIdentity(row))) : 0
   const lost = chat.rows.slice(reach === -1 ? chat.rows.length : reach).filter(isInDoubt)
   const rows = chat.rows.filter(row => !isInDoubt(row) || !lost.includes(row))
-  const back = { drafts: state.drafts, attachments: state.attachments }
-  for (const { message } of lost.toReversed()) Object.assign(back, backToComposer(back, id, message))
+  let back: Partial<AppState> = {}
+  for (const { message } of lost.toReversed()) back = { ...back, ...backToComposer({ ...state, ...back }, id, message) }
   return { chats: { ...state.chats, [id]: { ...chat, rows } }, ...back }
 }
