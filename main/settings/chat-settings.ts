@@ -11,15 +11,17 @@ export const chatSettings = (file: SettingsFile, scoped: (id: string) => string)
 
   getConversationCwd: (conversationId: string) => file.load().conversationCwds?.[conversationId] ?? null,
 
-  rememberCwd(conversationId: string, cwd: string): void {
+  /** Gives whether that is news. */
+  rememberCwd(conversationId: string, cwd: string): boolean {
     const { conversationCwds } = file.load()
     const recentCwds = file.load().recentCwds ?? []
-    if (conversationCwds?.[conversationId] === cwd && recentCwds[0] === cwd) return
+    if (conversationCwds?.[conversationId] === cwd && recentCwds[0] === cwd) return false
     const folders = Object.entries(withEntry(conversationCwds, conversationId, cwd))
     file.change({
       recentCwds: [cwd, ...recentCwds.filter(other => other !== cwd)].slice(0, MAX_RECENT_CWDS),
       conversationCwds: Object.fromEntries(folders.slice(-MAX_CHAT_FOLDERS)),
     })
+    return true
   },
 
   forgetConversation(conversationId: string): void {

@@ -83,8 +83,11 @@ async function beginReply(
   // What the application sends by itself changes none of the person's choices.
   const isHuman = send.origin === 'human'
   const isHere = !runner && !live.settings.isOnOwnServer()
-  if (isHuman && isHere) live.settings.rememberCwd(known.id, input.cwd)
   if (isHuman) live.settings.setAgentId(known.agentId)
+  if (isHuman && isHere && live.settings.rememberCwd(known.id, input.cwd)) {
+    // The next new chat begins there.
+    live.emit({ type: 'settings.updated', settings: live.settings.getSettings() })
+  }
   const ownFolder = isHuman && isHere ? input.cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
   // Making another place ready took time, in which a reply may have begun there.

@@ -170,11 +170,20 @@ test('a send that still waits for the runtime can be stopped', async () => {
   process.kill(runtime!.pid, 'SIGCONT')
 })
 
-test('what the application sends by itself leaves the selected companion as it is', async () => {
-  const { newCompanion, say, settings, road, folder, finished } = withRoad(await liveFixture())
+test('what the application sends by itself leaves the selected companion and folder as they are', async () => {
+  const { newCompanion, say, settings, road, folder, finished, eventsOf } = withRoad(await liveFixture())
   const [wren, ana] = [await newCompanion('Wren'), await newCompanion('Ana')]
   await say(wren, '!say Hello.')
-  const input = { agentId: ana, conversationId: mainChatId(ana), text: '!say Reminded.', otid: 'auto', cwd: folder }
+  const known = () => eventsOf('settings.updated').map(({ settings }) => settings.recentCwds)
+  expect(known()).toEqual([[folder]])
+  const input = {
+    agentId: ana,
+    conversationId: mainChatId(ana),
+    text: '!say Reminded.',
+    otid: 'auto',
+    cwd: '/elsewhere',
+  }
   await finished((await sendMessage(road, input, 'controller')).id)
   expect(settings.getSettings().agentId).toBe(wren)
+  expect(known()).toHaveLength(1)
 })
