@@ -71,6 +71,8 @@ test('only what the maker released becomes an installer', async () => {
   await expect(updater.check()).rejects.toThrow("isn't described in a way that Tallowmere understands.")
   releases.files.clear()
   await expect(updater.check()).rejects.toThrow('the server answered with 404.')
+  releases.url = 'http://127.0.0.1:1'
+  await expect(updater.check()).rejects.toThrow("Tallowmere couldn't reach its releases.")
   expect([updater.installer, readdirSync(folder)]).toEqual([undefined, []])
 })
 

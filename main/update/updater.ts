@@ -12,6 +12,7 @@ import { type Installer, isNewer, RECORD_NAME, type Release, readReleaseRecord }
 
 const RECORD_LIMIT = 2 ** 20
 const RECORD_TIMEOUT_MS = 30_000
+const UNREACHABLE = "Tallowmere couldn't reach its releases. Check your internet connection and try again."
 
 interface UpdaterOptions {
   /** The running version. */
@@ -152,6 +153,8 @@ export class Updater extends EventEmitter<Events> {
     const response = await fetch(`${folder.replace(/\/+$/, '')}/${name}`, {
       cache: 'no-store',
       ...(signal && { signal }),
+    }).catch(cause => {
+      throw new Error(UNREACHABLE, { cause })
     })
     if (!response.ok) throw new Error(`Releases can't be read right now: the server answered with ${response.status}.`)
     return response

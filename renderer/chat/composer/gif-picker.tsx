@@ -39,6 +39,7 @@ export function GifPicker({ anchor, onPick, onClose }: GifPickerProps) {
           type="search"
           aria-label="Search GIFs"
           placeholder="Search KLIPY"
+          maxLength={100}
           value={query}
           onChange={event => setQuery(event.target.value)}
           className="h-[34px] min-w-0 flex-1 bg-transparent text-ink outline-none placeholder:text-hint"
