@@ -67,6 +67,8 @@ export type AppEvent =
   | ChatEvent
   | { type: 'connection'; state: ConnectionState }
   | { type: 'settings.updated'; settings: SettingsView }
+  /** Something that the person did reached less far than they think. */
+  | { type: 'notice'; text: string }
   | { type: 'menu'; command: 'new-chat' | 'settings' }
   | { type: 'open.chat'; conversationId: string; agentId: string }
   | ({ type: 'update.ready' } & UpdateReady)

@@ -63,6 +63,12 @@ export class ExecutionStates {
     return computer ? { kind: 'computer', ...computer } : { kind: 'desktop' }
   }
 
+  /** The chats whose last reply was begun from here at another place. */
+  leftElsewhere(): string[] {
+    this.#synchronize()
+    return [...this.#states].filter(([, { provenance }]) => provenance === 'selected').map(([chatId]) => chatId)
+  }
+
   /** Whether the connection is, or was, this application's own runtime. */
   isHere(connectionId: string | null): boolean {
     return this.#settings.isOwnRuntime(connectionId)

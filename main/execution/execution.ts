@@ -32,6 +32,7 @@ import { executionScope, readRuntimeStatus } from './owner/ownership.ts'
 import type { ChannelRoutes } from './places/channel-routes.ts'
 import { type ChoiceOptions, choosePlace } from './places/choose-place.ts'
 import { Destinations } from './watch/destinations.ts'
+import { PermissionsElsewhere } from './watch/permissions-elsewhere.ts'
 
 const NOT_ELIGIBLE = { canMoveExecution: false, canFollowCurrentOwner: false }
 
@@ -53,6 +54,7 @@ export class Execution implements ExecutionBase {
   readonly held: HeldChats
   readonly moves: Moves
   readonly destinations: Destinations
+  readonly permissions: PermissionsElsewhere
   /** The latest choice of each chat: it overtakes one that is still being checked. */
   readonly #selections = new Map<string, object>()
   readonly #logObservation
@@ -64,6 +66,7 @@ export class Execution implements ExecutionBase {
     this.held = new HeldChats(this, chatId => this.getConversationExecution(chatId))
     this.moves = new Moves(this)
     this.destinations = new Destinations(this)
+    this.permissions = new PermissionsElsewhere(this)
     this.#logObservation = createExecutionObservationDiagnostics(line => console.log(line), live.clock.now)
   }
 

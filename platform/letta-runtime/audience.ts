@@ -17,15 +17,18 @@ export class Connection {
    * server for several people has their tools and their permission mode, and nobody else's.
    */
   readonly client: string
+  /** All sessions of an account are the same person's, though each is a client of its own. */
+  readonly isOfAccount: boolean
   private readonly line: Line
   /** Of a session that is being opened: what its client sends meanwhile waits for it. */
   opening: Promise<unknown> = Promise.resolve()
   private readonly scopes = new Set<string>()
   private readonly observed = new Set<string>()
 
-  constructor(line: Line, client = '') {
+  constructor(line: Line, client = '', isOfAccount = false) {
     this.line = line
     this.client = client
+    this.isOfAccount = isOfAccount
   }
 
   get open(): boolean {
@@ -69,6 +72,11 @@ export class Audience {
 
   broadcast(frame: PushedFrame): void {
     this.tell(frame, () => true)
+  }
+
+  /** Whether the permission mode of another client is this one's to change: on an account, when its session has gone. */
+  succeeds({ isOfAccount }: Connection, other: string): boolean {
+    return isOfAccount && ![...this.connections].some(({ client }) => client === other)
   }
 
   /** Streamed pieces are many: each is written as text once, however many hear it. */

@@ -82,6 +82,10 @@ export function onlyBackgroundWork(entry: ConversationStatus): boolean {
 /** No reply runs there, whoever may hold the conversation. */
 export const isQuiet = (entry: ConversationStatus) => isIdle(entry) || onlyBackgroundWork(entry)
 
+/** A model answers there, or a tool runs. */
+export const isReplying = ({ loop_state: loop }: ConversationStatus) =>
+  isRecord(loop) && typeof loop.status === 'string' && loop.status !== 'WAITING_ON_INPUT'
+
 /** Something there can't go on before somebody has allowed or refused a tool. */
 export const waitsForPermission = ({ loop_state: loop }: ConversationStatus) =>
   isRecord(loop) && loop.status === 'WAITING_ON_APPROVAL'

@@ -12,8 +12,10 @@ import type { ExecutionBase } from '../execution-base.ts'
 import type { MoveChange, MoveRecord } from '../moves/move-records.ts'
 import type { Moves } from '../moves/moves.ts'
 import {
+  type ConversationStatus,
   harnessConnection,
   harnessName,
+  isReplying,
   isSandbox,
   type RuntimeStatusReply,
   soleStatus,
@@ -103,7 +105,15 @@ export class Destinations {
     const place = { connectionId, name: harnessName(entry), isSandbox: isSandbox(entry) }
     if (messageId) {
       this.#reach(chatId, scope, place, 'delivery', () => pending()?.clientMessageId === messageId)
-    } else if (waitsForPermission(entry)) this.#reachQuestion(chatId, scope, place)
+    } else if (waitsForPermission(entry) || this.#isLeftThere(chatId, entry, connectionId)) {
+      this.#reachQuestion(chatId, scope, place)
+    }
+  }
+
+  /** A reply that was begun from here goes on there, though its line was lost or this application has ended since. */
+  #isLeftThere(chatId: string, entry: ConversationStatus, connectionId: string): boolean {
+    const { provenance, selectedConnectionId } = this.#execution.states.getExecutionState(chatId)
+    return isReplying(entry) && provenance === 'selected' && selectedConnectionId === connectionId
   }
 
   /** For a reply of this application at another place that leaves a question open: it is put to the person again at once. */

@@ -96,8 +96,8 @@ async function serveOver(socket: WebSocket, service: Service, name: string, onli
       send({ type: 'session_closed', session })
     }
     const line = { isOpen, send: (frame: string) => send({ type: 'session_frame', session, frame }), drop }
-    // Nobody tells this computer of a change of the permission mode: each session's holds for what that session begins.
-    clients.set(session, service.accept(line, session))
+    // A session's permission mode holds for what it begins. Once it has gone, the person changes that by another.
+    clients.set(session, service.accept(line, session, true))
   }
   const { promise: ended, resolve, reject } = Promise.withResolvers<void>()
   socket.on('error', error => {

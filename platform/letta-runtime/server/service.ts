@@ -72,9 +72,9 @@ export class Service {
   }
 
   /** Serves a client; whoever holds its line passes on the frames and the end. */
-  accept(line: Line, client?: string): { frame(text: string): void; closed(): void } {
+  accept(line: Line, client?: string, isOfAccount?: boolean): { frame(text: string): void; closed(): void } {
     const { runtime, chats, faults, handlers } = this
-    const connection = new Connection(line, client)
+    const connection = new Connection(line, client, isOfAccount)
     runtime.audience.connections.add(connection)
     return {
       frame: text => {

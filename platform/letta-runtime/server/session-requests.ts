@@ -76,7 +76,9 @@ export const sessionRequests: Handlers = {
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
-    call.chats.loop(scopeOf(call)).setMode(call.connection.client, mode)
+    const { connection, runtime } = call
+    const isTheirs = (client: string) => runtime.audience.succeeds(connection, client)
+    call.chats.loop(scopeOf(call)).setMode(connection.client, mode, isTheirs)
     return {}
   },
 

@@ -66,6 +66,7 @@ export function eventActions(tools: StoreTools): EventActions {
     ...turnEvents(tools),
     connection: ({ state }) => connectionChanged(state),
     'settings.updated': ({ settings }) => settingsChanged(settings),
+    notice: ({ text }) => set({ notice: text }),
     menu({ command }) {
       if (command !== 'new-chat') return get().openSettings('general')
       get().giveWay()

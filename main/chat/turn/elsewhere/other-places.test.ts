@@ -7,6 +7,7 @@ import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../../../execution/fixture/places.ts'
 import { listExecutionPlaces } from '../../../execution/places/place-facts.ts'
 import { sent } from '../../road.fixture.ts'
+import { applyPermissionMode } from '../permission-mode.ts'
 import { stopTurn } from '../stop-turn.ts'
 import { respondApproval } from '../turn-approvals.ts'
 
@@ -106,6 +107,30 @@ test('a question at another place is put to whoever opens the chat or writes in 
   allow(await question(6))
   await passUntil(() => expect([said().at(-1), live.isHeld(chatId)]).toEqual(['Found', false]), 1000)
   sent(await send(agentId, '!say Free.'))
+})
+
+test('a reply that goes on at another place without its line is shown and stopped here, and asks again once the person wants it to', async () => {
+  const fixture = await placesFixture({ permissionMode: 'unrestricted' })
+  const { agentId, chatId, cloud, computer, move, send, state, road, live, settings, eventsOf, execution } = fixture
+  const { passUntil } = fixture
+  const desk = await computer()
+  await move(desk.placeId)
+  sent(await send(agentId, '!pause 5000\n!call Bash {"command":"touch here"}\n!say Touched.'))
+  await eventually(() => expect(state().provenance).toBe('selected'))
+  await live.connection.reconnect()
+  await execution.getConversationExecution(chatId)
+  await passUntil(() => expect(execution.executionView(chatId).controls).toEqual({ stop: 'available' }), 500)
+  expect(eventsOf('approval.requested')).toEqual([])
+  settings.updateSettings({ permissionMode: 'standard' })
+  cloud.fail(`GET /v1/agents/${agentId}/runtime-status`, { status: 503 }, 1)
+  applyPermissionMode(road)
+  await eventually(() =>
+    expect(eventsOf('notice')).toMatchObject([{ text: expect.stringMatching(/^Desk can't be reached now/) }]),
+  )
+  await passUntil(() => expect(eventsOf('approval.requested')).toHaveLength(1), 500)
+  await stopTurn(road, chatId)
+  await passUntil(() => expect(eventsOf('turn.finished').at(-1)?.stopped).toBe(true), 100)
+  expect(existsSync(join(desk.home, 'here'))).toBe(false)
 })
 
 test('a helper at another place asks the person, before and after the reply that sent it has ended', async () => {
