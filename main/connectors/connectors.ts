@@ -102,7 +102,10 @@ export function openConnectors(around: ConnectorSurroundings) {
       return describeTools(list, stored, await pool.currentTools(stored))
     },
 
-    signInConnector: (id: string) => signIns.signInConnector(id),
+    async signInConnector(id: string): Promise<void> {
+      await signIns.signInConnector(id)
+      pool.signedIn(id)
+    },
     signOutConnector(id: string): void {
       void pool.dropConnection(id)
       signIns.signOut(id)

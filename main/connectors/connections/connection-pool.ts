@@ -23,6 +23,7 @@ import {
   friendlyConnectorError,
   NO_ANSWER,
   NO_END,
+  SIGNED_IN_SINCE,
   SILENT_YET,
 } from './connector-failure.ts'
 import type { PackageInstalls } from './package-installs.ts'
@@ -203,6 +204,11 @@ export class ConnectionPool {
     const entry = this.#live.get(id)
     if (this.#finishing.delete(server)) void this.#closeTransport(server)
     else if (entry?.server === server) this.#touch(id, entry)
+  }
+
+  /** A connect that began without the sign-in is refused for want of it, and whoever comes now would hear the same. */
+  signedIn(id: string): void {
+    this.#connecting.get(id)?.controller.abort(new ConnectorFailure(SIGNED_IN_SINCE))
   }
 
   /** For a connector that is removed: a program that is just starting would otherwise run on for nobody. */

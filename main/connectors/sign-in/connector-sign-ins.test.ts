@@ -4,6 +4,7 @@ import { eventually } from '../../../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
 import type { ConnectorSurroundings } from '../connectors.ts'
 import { connectorsFixture, textOf, warnings } from '../fixture/connectors.ts'
+import { answerAsToolServer } from '../fixture/played-servers.ts'
 import { freePort } from '../fixture/real-servers.ts'
 import { serverWithClientIds, serverWithRegistration } from '../fixture/sign-in-servers.ts'
 import { isSameSite, regionalUrl, savedSignInKey } from './addresses.ts'
@@ -135,6 +136,24 @@ test.each(['signed out', 'moved', 'removed'])(
     expect(settings.loadConnector(id)?.oauth).toBeUndefined()
   },
 )
+
+test('whoever comes after a sign-in has a connect with it, though an earlier one still waits', async () => {
+  const late = Promise.withResolvers<void>()
+  let asked = 0
+  const { url } = await serveOnLoopback(async (request, response) => {
+    if (request.headers.authorization) return answerAsToolServer({ hello: () => 'Hello' }, request, response)
+    if (++asked === 1) await late.promise
+    response.writeHead(401).end()
+  })
+  const { connectors, add } = connectorsFixture({ authorize: async () => ({ access_token: 'a', client_id: 'c' }) })
+  const id = add({ url })
+  const early = connectors.testConnector(id).catch(error => error.message)
+  await eventually(() => expect(asked).toBe(1))
+  await connectors.signInConnector(id)
+  expect(await connectors.testConnector(id)).toMatchObject([{ name: 'hello' }])
+  late.resolve()
+  expect(await early).toBe('You have signed in since. Try again.')
+})
 
 test('the module decides where discovery gives no safe answer, or the build has no client id', async () => {
   const authorize = () => Promise.reject(new Error('The module, with Bearer abc'))
