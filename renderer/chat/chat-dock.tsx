@@ -37,9 +37,21 @@ export function ChatDock() {
 function Status() {
   const starting = useAppStore(isStarting)
   const running = useAppStore(openRunning)
-  const { activity, activityPhase, activityDetail, move } = useAppStore(openChat)
+  const { activity, activityPhase, activityDetail, approvals, move } = useAppStore(openChat)
+  const isOnOwnServer = useAppStore(({ settings }) => settings?.backend === 'remote')
   const rows = useAppStore(openRows)
   useEndAnnounced(running)
+  if (isOnOwnServer && activityPhase === 'approval' && approvals.length === 0) {
+    return (
+      <TurnStatus
+        running={running}
+        activity="Waiting for a permission"
+        detail="The tool runs on the computer of somebody else who uses this server, and only they can allow it."
+        rows={rows}
+        move={move}
+      />
+    )
+  }
   return (
     <TurnStatus
       running={running}
