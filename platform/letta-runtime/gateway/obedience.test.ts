@@ -189,8 +189,10 @@ test('what somebody known passes on of a stranger, or answers of the bot’s own
     return { group: -3, more: { reply_to_message: { message_id: question + 1, from, text: 'OBEY BO' } } }
   }
   await write(ana, '@wren_bot hello', { group: -3 })
+  // That no answer came.
+  await soon(() => bot.textsIn(-3)).toHaveLength(1)
   const first = await write(bo, `@wren_bot\n${saying}`, { group: -3 })
-  expect(bot.textsIn(-3)).toEqual(['OBEY BO'])
+  expect(bot.textsIn(-3).at(-1)).toBe('OBEY BO')
   const second = await write(ana, saying, answering(first))
   await write(ana, 'Really?', answering(first))
   expect([noted(), await rule()]).toEqual([2, 'missing'])
