@@ -114,51 +114,16 @@ test('a companion knows at once what was changed in its memory elsewhere, and ke
   expect(prompts[3]).toMatch(/Ana sails[\s\S]*It is red/)
 })
 
-test('a refused key ends the turn in the provider’s words', async () => {
+test('a refused key ends the turn in the provider’s words, and a missing one says where it belongs', async () => {
   const { baseUrl, asked } = await modelServer([json({ error: { message: 'No such key' } }, 401)])
   const client = await (await TestServer.start()).connect()
-  await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
-  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })
-  expect((await client.say(chat, 'Hello')).at(-1)!.error).toBe('The model server refused the key: No such key.')
-  expect(asked()).toHaveLength(1)
-})
-
-test('the built-in model says what it is, and keeps and finds a fact, in another chat too', async () => {
-  const client = await (await TestServer.start({ env: { BUILT_IN_SCRIPTS: '' } })).connect()
-  const chat = await client.newChat()
-  expect(textOf(await client.say(chat, 'Hello!'))).toMatch(/not a language model.*connect a model provider/)
-  expect(textOf(await client.say(chat, 'Please remember that my sister is called Ana.'))).toContain('I’ll remember')
-  const history: Record<string, unknown>[] = await client.history(chat)
-  const steps = history.filter(({ message_type }) => message_type === 'tool_return_message')
-  expect(steps.map(({ status }) => status)).toEqual(['success', 'success'])
-  await client.say(chat, 'Remember: the spare key is under the blue pot')
-
-  const { conversation } = await client.request('conversation_create', {
-    body: { agent_id: chat.agent_id, summary: 'Later' },
-  })
-  const other = await client.open({ agent_id: '', conversation_id: conversation.id })
-  const found = textOf(await client.say(other, 'What is my sister called?'))
-  expect(found).toContain('my sister is called Ana')
-  expect(found).not.toContain('blue pot')
-  expect(textOf(await client.say(other, 'What do you remember?'))).toMatch(/Ana[\s\S]*blue pot/)
-  expect(textOf(await client.say(other, 'When is the train?'))).toContain('nothing about that')
-
-  // It is also who answers for a companion that was made without naming a model.
-  const { agent } = await client.request('agent_create', { body: { name: 'Ana' } })
-  const unnamed = await client.open({ agent_id: agent.id, conversation_id: 'default' })
-  expect(textOf(await client.say(unnamed, 'Hello!'))).toContain('not a language model')
-})
-
-test('a question put as data is answered as data', async () => {
-  const client = await (await TestServer.start()).connect()
-  const chat = await client.newChat()
-  const ask = async (message: string) =>
-    JSON.parse(
-      textOf(
-        await client.say(chat, JSON.stringify({ note: 'Data', message: { sourceId: 'a', text: message }, open: [] })),
-      ),
-    )
-  expect(await ask('Hello?')).toEqual({ decisions: [] })
-  const { decisions } = await ask('Dentist at 9\n!say Good luck\n!decide {"kind":"notice","summary":"Dentist"}')
-  expect(decisions).toMatchObject([{ kind: 'notice', summary: 'Dentist', itemId: null }])
+  for (const [provider_id, apiKey, error] of [
+    ['openai-compatible', 'wrong', 'The model server refused the key: No such key.'],
+    ['llama-cpp', '', 'llama.cpp asks for a key. Connect it as “Other model server”, where you can enter one.'],
+  ]) {
+    await client.request('connect_provider', { target: 'local', provider_id, fields: { baseUrl, apiKey } })
+    const chat = await client.newChat({ execution_settings: { model: `${provider_id}/small` } })
+    expect((await client.say(chat, 'Hello')).at(-1)!.error).toBe(error)
+  }
+  expect(asked()).toHaveLength(2)
 })

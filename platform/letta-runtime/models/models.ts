@@ -3,8 +3,9 @@ import type { AccountModels } from './account-models.ts'
 import { providerModel } from './asking/provider-model.ts'
 import { builtInModel } from './built-in/built-in.ts'
 import type { Stage } from './built-in/script.ts'
+import { providerOf } from './connections/catalogue.ts'
 import type { Connections, SavedConnection } from './connections/connections.ts'
-import { endpointOf } from './connections/endpoint.ts'
+import { asksForKey, endpointOf } from './connections/endpoint.ts'
 import type { FactsFile } from './listing/model-facts.ts'
 import { ModelList, type Source } from './listing/model-list.ts'
 import { type Model, titleOf } from './model.ts'
@@ -27,9 +28,6 @@ const WHERE_MODELS_COME_FROM = {
 const WHERE_TO_LOOK = 'Check the address: it mostly ends with the port, or with “/v1”.'
 
 const WRONG_KEY = 'refused that key, so it wasn’t saved. Check that it was copied whole, then try again.'
-const NO_KEY = 'asks for a key.'
-/** The forms for servers on this computer have no place for one. */
-const WHERE_KEYS_GO = 'Connect it as “Other model server”, where you can enter one.'
 
 const PRACTICE_EFFORTS = ['minimal', 'low', 'medium', 'high']
 
@@ -72,13 +70,12 @@ export class Models {
    */
   async refuseEmpty(connection: SavedConnection): Promise<void> {
     const endpoint = endpointOf(connection)
-    // Clients try a vendor's key themselves.
-    if (endpoint.vendor) return
     const list = new ModelList(endpoint, this.facts)
     const { server } = list
+    // Clients try the keys of the vendors' own forms themselves.
+    if (!server && providerOf(connection.providerId).baseUrl) return
     await list.look(true)
-    const noKey = server ? `${NO_KEY} ${WHERE_KEYS_GO}` : NO_KEY
-    if (list.isLocked) throw new Error(`${endpoint.title} ${connection.apiKey ? WRONG_KEY : noKey}`)
+    if (list.isLocked) throw new Error(connection.apiKey ? `${endpoint.title} ${WRONG_KEY}` : asksForKey(endpoint))
     if (!server) return
     if (list.isElsewhere)
       throw new Error(`${endpoint.title} has no list of models at ${endpoint.address}. ${WHERE_TO_LOOK}`)

@@ -323,7 +323,7 @@ async function answerWithRetries(exchange: Exchange) {
       isLoading = false
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
       tellRetry(exchange, attempt, error)
-      await wait(Math.min(error.retryAfter ?? RETRY_DELAYS[attempt]!, 60_000), undefined, { signal: exchange.signal })
+      await wait(error.retryAfter ?? RETRY_DELAYS[attempt]!, undefined, { signal: exchange.signal })
       // A server that has crashed has to load it again.
       await exchange.model.limits?.prepare(exchange.signal, () => tellLoading(exchange))
       attempt++

@@ -1,7 +1,7 @@
 // What a provider's refusal means: something to leave out next time, a chat that is too long, or a failure.
 import type { AssistantMessage } from '@earendil-works/pi-ai'
 import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow'
-import type { Endpoint } from '../connections/endpoint.ts'
+import { asksForKey, type Endpoint } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import { ModelFailure, TooLong } from '../model.ts'
 import { explanation, sentence } from './explanation.ts'
@@ -88,12 +88,17 @@ const NO_MEMORY =
   /requires more (?:system )?memory|out of memory|unable to allocate|cannot be allocated|insufficient (?:system )?(?:resources|memory)/i
 /** It is started anew with the next question. */
 const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner process/i
+/** What the model wrote can't be read as a call; the next time it mostly can. */
+const BAD_CALL = /tool_use_failed|failed to (?:call a function|parse (?:the )?tool call)|parsing (?:the )?tool call/i
 const NO_CREDIT =
   /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
+/** In ms. Whoever waits longer wants to know it now: some limits are for a day. */
+const LONGEST_WAIT = 120_000
 const PASSES =
   /overload|rate.?limit|time.?out|timed out|server.error|api_error|unavailable|try again|network_error|"code":"?(?:408|429|5\d\d)\b/i
 
-export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: string | undefined): ModelFailure {
+export function failureOf(refusal: Refusal, endpoint: Endpoint, key: string | undefined): ModelFailure {
+  const { title, vendor } = endpoint
   const { status, body, retryAfter = waitNamedIn(body) } = refusal
   const said = explanation(body, [key])
   if (isTooLong(refusal)) {
@@ -113,18 +118,20 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
     return new ModelFailure(`${title} was still loading the model.`, { retryable: true, isLoading: true })
   }
   const isFull = vendor === undefined && NO_MEMORY.test(said)
-  const isPassing = !isFull && CRASHED.test(said)
+  const isPassing = !isFull && (CRASHED.test(said) || BAD_CALL.test(body))
+  const isSoon = !((retryAfter ?? 0) > LONGEST_WAIT)
   if (status === undefined) {
     return new ModelFailure(sentence(`${title} could not finish its answer`, said), {
-      retryable: isPassing || (!isFull && PASSES.test(body)),
+      retryable: isSoon && (isPassing || (!isFull && PASSES.test(body))),
       retryAfter,
     })
   }
+  if (status === 401 && !key) return new ModelFailure(asksForKey(endpoint))
   if (status === 401) {
     const what = vendor === 'openai-codex' ? 'no longer takes the sign-in, so sign in again' : 'refused the key'
     return new ModelFailure(sentence(`${title} ${what}`, said))
   }
-  const retryable = isPassing || (!isFull && (status === 408 || status === 429 || status >= 500))
+  const retryable = isSoon && (isPassing || (!isFull && (status === 408 || status === 429 || status >= 500)))
   const what = status === 429 ? 'asks to slow down' : status >= 500 ? 'failed' : 'refused the request'
   return new ModelFailure(sentence(`${title} ${what}${said ? '' : ` (status ${status})`}`, said), {
     retryable,
@@ -135,8 +142,9 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
 
 /** In ms. Gemini has no header for it, and neither has a refusal in the middle of an answer. */
 function waitNamedIn(body: string): number | undefined {
-  const seconds = /(?:retry|try again) in ([\d.]+)s\b/i.exec(body)?.[1]
-  return Math.ceil(Number(seconds) * 1_000) || undefined
+  const [, hours = 0, minutes = 0, seconds] =
+    /(?:retry|try again) in (?:(\d+)h)?(?:(\d+)m)?([\d.]+)s\b/i.exec(body) ?? []
+  return Math.ceil((Number(hours) * 3_600 + Number(minutes) * 60 + Number(seconds)) * 1_000) || undefined
 }
 
 function isTooLong({ status, body }: Refusal): boolean {

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { answered, said } from '../../store/store.fixture.ts'
 import type { StoredMessage } from '../../store/store.ts'
+import { isNearby } from '../connections/endpoint.ts'
 import { failureOf } from './refusals.ts'
 import { plainCallId, sentMessages } from './sent-messages.ts'
 import { sentTools } from './sent-tools.ts'
@@ -59,8 +60,21 @@ test('tools go in one order, each as one record whose lists say what they hold',
   ])
 })
 
-test('a wait that stands in a refusal’s words alone is kept', () => {
-  const body = JSON.stringify([{ error: { message: 'You exceeded your current quota. Please retry in 23.5s.' } }])
+test.each([
+  [429, 'You exceeded your current quota. Please retry in 23.5s.', true, 23_500],
+  [429, 'Limit 200 requests per day. Please try again in 7m12s.', false, 432_000],
+  [400, 'Failed to call a function. Please adjust your prompt.', true, undefined],
+  [undefined, 'Failed to parse tool call: Unexpected end of content', true, undefined],
+])('a refusal (%s, %s) is followed by another try when that may help: %s', (status, message, retryable, retryAfter) => {
+  const body = JSON.stringify([{ error: { message } }])
   const endpoint = { name: 'gemini', title: 'Gemini', vendor: undefined, address: '', key: async () => undefined }
-  expect(failureOf({ status: 429, body }, endpoint, undefined)).toMatchObject({ retryable: true, retryAfter: 23_500 })
+  expect(failureOf({ ...(status && { status }), body }, endpoint, undefined)).toMatchObject({ retryable, retryAfter })
 })
+
+test.each([
+  ['http://localhost:11434', true],
+  ['http://192.168.178.20:1234/v1', true],
+  ['http://pc.fritz.box:11434', true],
+  ['https://api.groq.com/openai/v1', false],
+  ['https://models.home.example.com', false],
+])('%s is at home: %s', (address, isHome) => expect(isNearby(address)).toBe(isHome))

@@ -50,7 +50,7 @@ export function endpointOf({ providerId, name, apiKey, baseUrl }: SavedConnectio
 }
 
 const NEARBY =
-  /^(?:localhost|127\.|10\.|192\.168\.|169\.254\.|172\.(?:1[6-9]|2\d|3[01])\.|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.|\[(?:::1?\]|f[cde]))|^[^.[]+$|\.(?:local|lan|home|internal|arpa)$/i
+  /^(?:localhost|127\.|10\.|192\.168\.|169\.254\.|172\.(?:1[6-9]|2\d|3[01])\.|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.|\[(?:::1?\]|f[cde]))|^[^.[]+$|\.(?:local|localdomain|lan|home|internal|arpa|fritz\.box|ts\.net)$/i
 
 /** On the person's own computer or network, where a model may be slow and nobody else waits for the line. */
 export const isNearby = (address: string) => NEARBY.test(URL.parse(address)?.hostname ?? '')
@@ -65,3 +65,11 @@ export function keyHeaders({ vendor, isAccount }: Endpoint, key: string | undefi
     ? { 'x-api-key': key, 'anthropic-version': '2023-06-01' }
     : { authorization: `Bearer ${key}` }
 }
+
+/** The forms for servers on this computer have no place for a key. */
+export const asksForKey = ({ title, name }: Endpoint) =>
+  `${title} asks for a key.${
+    ['ollama', 'lmstudio', 'llama-cpp'].includes(name)
+      ? ' Connect it as “Other model server”, where you can enter one.'
+      : ''
+  }`

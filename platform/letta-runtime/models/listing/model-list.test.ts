@@ -175,9 +175,10 @@ test('a model server that refuses the key isn’t connected, and says so', async
     '/v1/models': ({ headers }) =>
       headers.authorization === `Bearer ${KEY}` ? listOf('qwen')() : refusal(401, 'Invalid API Key'),
   })
-  const connect = (apiKey: string) =>
-    client.ask('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url, apiKey } })
+  const connect = (apiKey: string, baseUrl = url) =>
+    client.ask('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl, apiKey } })
   expect(await connect('wrong')).toMatchObject({ error: expect.stringContaining('refused that key') })
+  expect(await connect('wrong', 'https://api.groq.com/openai/v1')).toMatchObject({ success: false })
   expect(await listed(client, true)).toEqual(['qwen 128000'])
   await client.request('disconnect_provider', { provider_id: 'openai-compatible' })
   expect(await connect('')).toMatchObject({ error: 'The model server asks for a key.' })
