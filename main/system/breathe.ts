@@ -20,6 +20,23 @@ export async function breatheNow(): Promise<void> {
   lastYield = performance.now()
 }
 
+/** Runs long work that can be divided, while everything else runs between its steps. */
+export async function stepByStep<Result>(steps: Generator<void, Result>): Promise<Result> {
+  for (;;) {
+    await breatheNow()
+    const step = steps.next()
+    if (step.done) return step.value
+  }
+}
+
+/** The same for whoever can't wait. */
+export function atOnce<Result>(steps: Generator<void, Result>): Result {
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+  }
+}
+
 /** Large bytes a slice at a time, breathing in between. */
 export async function* slicesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
   for (let at = 0; at < bytes.length; at += SLICE_BYTES) {

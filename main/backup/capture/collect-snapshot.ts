@@ -2,6 +2,7 @@
 // written, last of all, so a capture that fails or is killed leaves every earlier one as it was.
 
 import type { BackupNote, BackupNoteCode } from '../../../bridge/records/backup-notes.ts'
+import { breathe } from '../../system/breathe.ts'
 import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
 import { ChangedMeanwhile } from '../native/native-rules.ts'
 import { safePath } from '../safe-paths.ts'
@@ -193,7 +194,11 @@ async function captureArtifact(draft: SnapshotDraft, artifact: CaptureArtifact):
     part.release?.(content)
   }
   await draft.put(safePath(path), kind, bytes)
-  for (const entry of stored) draft.carry(entry)
+  for (const entry of stored) {
+    const pause = breathe()
+    if (pause) await pause
+    draft.carry(entry)
+  }
 }
 
 async function captureInventory(draft: SnapshotDraft, { inventory }: AttachmentCollector, carried: BackupNote[]) {

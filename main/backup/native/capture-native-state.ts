@@ -9,7 +9,6 @@ import {
   agentPath,
   CONVERSATION_FILES,
   conversationPrefix,
-  fingerprint,
   localId,
   MAX_NATIVE_FILES,
   NATIVE_RUNTIME_VERSION,
@@ -50,9 +49,14 @@ export async function captureNativeState(options: NativeCaptureOptions): Promise
   }
   await assertQuiescent()
   const again = await readOwned(storageDir, sourceAgentId, signal, files)
-  if ((await fingerprint(files)) !== (await fingerprint(again))) changedMeanwhile('source changed during capture')
+  if (!areSame(files, again)) changedMeanwhile('source changed during capture')
   return archive
 }
+
+/** Both looks have the order of the names. */
+const areSame = (files: DiskFile[], again: DiskFile[]) =>
+  files.length === again.length &&
+  files.every(({ path, sha256 }, index) => path === again[index]!.path && sha256 === again[index]!.sha256)
 
 /** The folders of the chats of which any file is new, different or gone. */
 function changedChats(files: DiskFile[], earlier: DiskFile[]): Set<string> {

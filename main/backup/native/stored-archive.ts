@@ -26,11 +26,11 @@ export function nativeArtifact({ version, runtimeVersion, sourceAgentId, files }
     kind: 'native-state',
     code: 'no-chats',
     bytes: Buffer.from(JSON.stringify({ version, runtimeVersion, sourceAgentId, files: listed })),
-    parts: files.map(file => ({
+    parts: files.map((file, index) => ({
       read: () => fileBytes(file),
       ...file,
       file,
-      path: artifactPathOf(file.path),
+      path: listed[index]!.artifactPath,
       kind: FILE_KIND,
     })),
   }

@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Live } from '../../live/live.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
+import { breatheNow } from '../../system/breathe.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { captureCloudArtifacts } from '../cloud/cloud-artifacts.ts'
 import { cloudAgents, cloudRestClient } from '../cloud/cloud-rest.ts'
@@ -81,6 +82,7 @@ async function nativeState(
       },
     })
     if (memory) memory.nativeFiles = archive.files
+    await breatheNow()
     return { ...nativeArtifact(archive), ...(again && { again }) }
   } catch (error) {
     if (error instanceof ChangedMeanwhile && again) return again()

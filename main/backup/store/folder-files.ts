@@ -6,6 +6,7 @@ import { dirname } from 'node:path'
 import { syncRecoveryDirectory, writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { errorCode, isMissing } from '../../../ground/error-code.ts'
 import { renamePatientlySync } from '../../../ground/files-in-use.ts'
+import { breathe } from '../../system/breathe.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
 
 export const indentedJson = (value: unknown) => JSON.stringify(value, null, 2)
@@ -30,7 +31,10 @@ export async function writeAtomic(path: string, content: string | AsyncIterable<
   const file = openSync(temporary, 'wx')
   try {
     try {
-      for await (const slice of typeof content === 'string' ? [content] : content) writeFileSync(file, slice)
+      for await (const slice of typeof content === 'string' ? [content] : content) {
+        writeFileSync(file, slice)
+        await breathe()
+      }
     } finally {
       closeSync(file)
     }

@@ -3,7 +3,7 @@
 
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
-import { breathe } from '../../system/breathe.ts'
+import { breathe, stepByStep } from '../../system/breathe.ts'
 import { jsonDigest } from '../../system/sha256.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash, objectHash } from '../digests.ts'
@@ -50,7 +50,7 @@ export async function canonicalSnapshotView(
   snapshot: Snapshot,
   { onProgress, signal, known = new Map() }: ViewOptions = {},
 ): Promise<PortableView> {
-  validateEntries(snapshot.entries)
+  await stepByStep(validateEntries(snapshot.entries))
   if (!totalsMatch(snapshot)) throw new BackupError(TOTALS_DIFFER)
   const sources = new Map<string, { stored: string; kind?: string; pictures?: Pictures }>()
   const entries: SnapshotEntry[] = []

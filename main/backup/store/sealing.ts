@@ -2,7 +2,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { fstatSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { breathe, SLICE_BYTES, slicesOf } from '../../system/breathe.ts'
+import { atOnce, breathe, SLICE_BYTES, slicesOf } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { freeNow } from '../free-now.ts'
 
@@ -20,11 +20,21 @@ export function seal(key: Uint8Array, plain: Uint8Array): Buffer {
   return Buffer.concat([nonce, cipher.update(plain), cipher.final(), cipher.getAuthTag()])
 }
 
-export function unseal(key: Uint8Array, sealed: Buffer): Buffer {
+export const unseal = (key: Uint8Array, sealed: Buffer) => atOnce(unsealing(key, sealed))
+
+export function* unsealing(key: Uint8Array, sealed: Buffer): Generator<void, Buffer> {
   if (sealed.length < SEAL_BYTES) throw tooShort()
+  const plain = Buffer.allocUnsafe(sealed.length - SEAL_BYTES)
   try {
     const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE)).setAuthTag(sealed.subarray(-TAG))
-    return Buffer.concat([decipher.update(sealed.subarray(NONCE, -TAG)), decipher.final()])
+    for (let at = 0; at < plain.length; at += SLICE_BYTES) {
+      const slice = decipher.update(sealed.subarray(NONCE, -TAG).subarray(at, at + SLICE_BYTES))
+      plain.set(slice, at)
+      freeNow(slice)
+      yield
+    }
+    decipher.final()
+    return plain
   } catch {
     throw unopened()
   }

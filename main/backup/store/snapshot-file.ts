@@ -2,6 +2,7 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
+import { SLICE_BYTES } from '../../system/breathe.ts'
 import { indentedJson } from './folder-files.ts'
 
 /** No text within the header can hold a line feed, so this stands only where the header ends. */
@@ -16,9 +17,17 @@ interface SnapshotFile {
   sealed: Buffer
 }
 
+/** Without a remainder in base64. */
+const SEALED_AT_ONCE = 3 * 256 * 1024
+
 /** Base64 needs no escapes, which would be looked for in megabytes. */
-export const snapshotFileText = (header: object, sealed: string) =>
-  `${indentedJson({ header, sealed: '' }).slice(0, -END.length)}${sealed}${END}`
+export async function* snapshotFile(header: object, sealed: Buffer): AsyncGenerator<Uint8Array> {
+  yield Buffer.from(indentedJson({ header, sealed: '' }).slice(0, -END.length))
+  for (let at = 0; at < sealed.length; at += SEALED_AT_ONCE) {
+    yield Buffer.from(sealed.toString('base64', at, at + SEALED_AT_ONCE), 'latin1')
+  }
+  yield Buffer.from(END)
+}
 
 /** Reads no more of the file than it takes. Fails for a file that isn't whole. */
 export function readHeader(file: string): Record<string, unknown> {
@@ -43,16 +52,29 @@ export function readHeader(file: string): Record<string, unknown> {
 }
 
 /** Null for a file that is none. */
-export function parseSnapshotFile(bytes: Buffer): SnapshotFile | null {
+export function* parseSnapshotFile(bytes: Buffer): Generator<void, SnapshotFile | null> {
   const end = bytes.indexOf(BEFORE_SEALED)
   const header = end >= 0 && bytes.subarray(-END.length).equals(Buffer.from(END)) && headerIn(bytes.subarray(0, end))
   if (header) {
-    const text = bytes.toString('latin1', end + BEFORE_SEALED.length, bytes.length - END.length)
-    if (/^[\w+/=-]*$/.test(text)) return { header, sealed: Buffer.from(text, 'base64') }
+    const sealed = yield* decodeBase64(bytes.subarray(end + BEFORE_SEALED.length, -END.length))
+    if (sealed) return { header, sealed }
   }
   const value = parseJson(bytes.toString())
   if (!isRecord(value) || !isRecord(value.header) || typeof value.sealed !== 'string') return null
   return { header: value.header, sealed: Buffer.from(value.sealed, 'base64') }
+}
+
+/** Null for a text that holds anything else. */
+function* decodeBase64(text: Buffer): Generator<void, Buffer | null> {
+  const decoded = Buffer.allocUnsafe(Math.ceil(text.length / 4) * 3)
+  let length = 0
+  for (let at = 0; at < text.length; at += SLICE_BYTES) {
+    const slice = text.toString('latin1', at, at + SLICE_BYTES)
+    if (!/^[\w+/=-]*$/.test(slice)) return null
+    length += decoded.write(slice, length, 'base64')
+    yield
+  }
+  return decoded.subarray(0, length)
 }
 
 function headerIn(start: Buffer): Record<string, unknown> | null {

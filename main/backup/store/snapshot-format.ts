@@ -82,10 +82,14 @@ export function validEntryPath(path: unknown): path is string {
   return parts.every((part, index) => !['', '.', '..'].includes(part) && (!part.includes(':') || isMainChat(index)))
 }
 
-export function validateEntries(entries: unknown): asserts entries is SnapshotEntry[] {
+/** Thousands of chats make tens of thousands of entries. */
+const ENTRIES_AT_ONCE = 1000
+
+export function* validateEntries(entries: unknown): Generator<void, SnapshotEntry[]> {
   if (!Array.isArray(entries)) throw new BackupError('This backup has no valid entry list.')
   const paths = new Set<string>()
-  for (const entry of entries) {
+  for (const [index, entry] of entries.entries()) {
+    if (index % ENTRIES_AT_ONCE === ENTRIES_AT_ONCE - 1) yield
     if (!isRecord(entry) || !validEntryPath(entry.path) || paths.has(entry.path)) {
       throw new BackupError('This backup has an unsafe or duplicate entry path.')
     }
@@ -94,4 +98,5 @@ export function validateEntries(entries: unknown): asserts entries is SnapshotEn
       throw new BackupError('This backup has an invalid piece description.')
     }
   }
+  return entries
 }

@@ -4,15 +4,15 @@ import { join } from 'node:path'
 import type { BackupCompanion } from '../../../bridge/requests/recovery.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
-import { breathe, breatheNow } from '../../system/breathe.ts'
+import { atOnce, breathe, breatheNow, stepByStep } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { stampOf } from '../file-stamp.ts'
 import { chunkReferences } from './chat-chunks.ts'
 import { namesIn, writeAtomic } from './folder-files.ts'
 import { PieceStore } from './piece-store.ts'
-import { seal, unseal } from './sealing.ts'
-import { parseSnapshotFile, readHeader, snapshotFileText } from './snapshot-file.ts'
+import { seal, unsealing } from './sealing.ts'
+import { parseSnapshotFile, readHeader, snapshotFile } from './snapshot-file.ts'
 import {
   type CapturedHeader,
   companionFolderName,
@@ -42,16 +42,16 @@ export class SnapshotStore extends PieceStore {
   }
 
   async writeSnapshot(captured: CapturedHeader, entries: SnapshotEntry[]): Promise<SnapshotHeader> {
-    validateEntries(entries)
-    await breatheNow()
+    await stepByStep(validateEntries(entries))
     const id = captured.at.replace(/[:.]/g, '-').replace(/Z$/, '')
     if (!isSnapshotId(id)) throw new BackupError("The backup's time couldn't be used as its name.")
     const header = { ...captured, id, ...totalsOf(entries) }
+    await breatheNow()
     const plain = Buffer.from(JSON.stringify({ header, entries }))
     await breatheNow()
-    const sealed = seal(this.key, plain).toString('base64')
+    const sealed = seal(this.key, plain)
     await breatheNow()
-    await writeAtomic(this.#snapshotFile(header.agentId, id), snapshotFileText(header, sealed))
+    await writeAtomic(this.#snapshotFile(header.agentId, id), snapshotFile(header, sealed))
     return header
   }
 
@@ -87,31 +87,22 @@ export class SnapshotStore extends PieceStore {
   }
 
   openSnapshotFile(file: string): Snapshot {
-    const steps = this.#opening(file)
-    for (;;) {
-      const step = steps.next()
-      if (step.done) return step.value
-    }
+    return atOnce(this.#opening(file))
   }
 
   /** The same, while others work: thousands of chats make tens of thousands of entries. */
   async openSnapshotPatiently(file: string): Promise<Snapshot> {
-    const steps = this.#opening(file)
-    for (;;) {
-      await breatheNow()
-      const step = steps.next()
-      if (step.done) return step.value
-    }
+    return stepByStep(this.#opening(file))
   }
 
   *#opening(file: string): Generator<void, Snapshot> {
     const bytes = readFileSync(file)
     yield
-    const outer = parseSnapshotFile(bytes)
+    const outer = yield* parseSnapshotFile(bytes)
     if (!outer) throw damagedFile()
     const readable = outer.header
     yield
-    const plain = unseal(this.key, outer.sealed)
+    const plain = yield* unsealing(this.key, outer.sealed)
     yield
     const inner = parseJson(plain.toString())
     if (!isRecord(inner)) throw damagedFile()
@@ -122,9 +113,9 @@ export class SnapshotStore extends PieceStore {
       )
     }
     yield
-    validateEntries(inner.entries)
+    const entries = yield* validateEntries(inner.entries)
     const header = (sealed ?? readable) as unknown as SnapshotHeader
-    return { ...header, entries: inner.entries, authenticatedHeader: sealed !== null }
+    return { ...header, entries, authenticatedHeader: sealed !== null }
   }
 
   readSnapshot(agentId: string, id: string): Snapshot {
