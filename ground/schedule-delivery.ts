@@ -1,6 +1,10 @@
 /** Ends the prompt of a schedule whose answer goes out through a bot, and says to the companion how. */
 const LAST_LINE = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
 
+/** Ends what a heartbeat says: it mostly has nothing to send. */
+export const MAY_STAY_QUIET =
+  "If nothing needs doing, end quietly with a brief note to yourself, and don't message anybody."
+
 interface Delivery {
   /** What stands before the line. */
   before: string

@@ -1,5 +1,6 @@
 // Bots whose companion has a small model at home.
 import { expect, test, vi } from 'vitest'
+import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import { ana } from '../../messengers/fixture/messengers.ts'
 import { listOf, playProvider } from '../models/fixture/played-provider.ts'
 import { chatCall, chatStream, refusal, says } from '../models/fixture/wire-formats.ts'
@@ -11,7 +12,9 @@ test('a bot answers with a model that has little room, and with one that can cal
   const { url, chats } = await playProvider({
     '/v1/models': listOf({ id: 'small', meta: { n_ctx: 4_096 } }, { id: 'gemma', meta: { n_ctx: 4_096 } }),
     '/chat/completions'({ body, text }) {
-      if (body.model === 'gemma') return body.tools ? refusal(400, 'gemma does not support tools') : says('Hello Ana.')
+      if (body.model === 'gemma' && body.tools) return refusal(400, 'gemma does not support tools')
+      const isQuiet = JSON.stringify(body.messages.at(-1)).includes('answer only “Nothing to send.”')
+      if (body.model === 'gemma') return says(isQuiet ? 'Nothing to send.' : 'Hello Ana.')
       if (!text.includes('"MessageChannel"') || body.messages.at(-1).role === 'tool') return says('I can’t reach you.')
       return chatStream(
         [chatCall('call_hello', 'MessageChannel', { channel: 'telegram', message: 'Called.' })],
@@ -48,6 +51,12 @@ test('a bot answers with a model that has little room, and with one that can cal
     { content: expect.stringContaining('Say good morning') },
   ])
   expect(JSON.stringify(messages.slice(1))).not.toContain('MessageChannel')
+
+  const heartbeat = prompt.replace('Say good morning.', MAY_STAY_QUIET)
+  await person.request('cron_update', { task_id: task.id, prompt: heartbeat })
+  await person.request('cron_trigger', { task_id: task.id })
+  await soon(async () => (await person.request('cron_runs', { task_id: task.id })).page.entries).toHaveLength(2)
+  expect(bot.textsIn(ana.id)).toHaveLength(4)
 })
 
 test('a companion that forgets to send is reminded once, and whoever gets no answer is told', async () => {
@@ -89,10 +98,17 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   }
 
   way = 'forgets'
-  const prompt = 'Hello.\n\n[Deliver via telegram: "Wren"] When you’re done, send it with the MessageChannel tool.'
-  const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
-  await person.request('cron_trigger', { task_id: task.id })
-  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('Sent.')
+  for (const [words, questions] of [
+    ['Look around.', 3],
+    [MAY_STAY_QUIET, 1],
+  ] as const) {
+    const [from, told, asked] = [person.frames.length, bot.sent.length, chats().length]
+    const prompt = `${words}\n\n[Deliver via telegram: "Wren"] When you’re done, send it with the MessageChannel tool.`
+    const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
+    await person.request('cron_trigger', { task_id: task.id })
+    await person.frame(({ type }) => type === 'turn_finished', from)
+    expect([chats().length - asked, bot.sent.length - told]).toEqual([questions, questions === 3 ? 1 : 0])
+  }
 })
 
 test('a bot sends once, and in plain words, what a small model calls, copies, repeats or can’t end', async () => {

@@ -1,7 +1,7 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
-import { readDelivery } from '../../../ground/schedule-delivery.ts'
-import { NOT_SENT, REMINDER } from '../channel-reminder.ts'
+import { MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-delivery.ts'
+import { NOT_SENT, REMINDER, saysNothing } from '../channel-reminder.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
@@ -11,6 +11,7 @@ import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH } from './channel-tool.ts'
 
 const READ_BY_SENDER = 'The sender reads your answer as you write it.'
 const READ_BY_PERSON = 'Your person reads your answer as you write it.'
+const STAYS_QUIET = 'If nothing needs doing, answer only “Nothing to send.”'
 
 /** Where the answer to this message belongs; undefined when that is the chat itself. */
 export function addresseeOf(asked: StoredMessage | undefined, guest: Guest | undefined, scheduled = false) {
@@ -39,7 +40,7 @@ export function asCall(
   const written = [...text.matchAll(WRITTEN)].map(([, message]) => unescaped(message!))
   const called = new Set([...calls.map(call => String(call.arguments.message)), ...written])
   const words = called.size > 0 ? [...called].join('\n\n') : text
-  if (words.trim() === '' && !isCutOff) return undefined
+  if ((words.trim() === '' && !isCutOff) || saysNothing(words)) return undefined
   const message = isCutOff ? withoutEcho(words).trimEnd().replace(/…?$/, CUT_OFF) : words
   const call = { type: 'toolCall', id: `call-${id}`, name: CHANNEL_TOOL, arguments: { ...to, message } } as const
   // What stood beside a call was for nobody else.
@@ -82,7 +83,7 @@ export function asPlainTalk(messages: StoredMessage[]): StoredMessage[] {
 function inPlainWords(text: string): string {
   const plain = text.replace(REMINDER, READ_BY_SENDER)
   const delivery = readDelivery(plain)
-  return delivery ? delivery.before + READ_BY_PERSON : plain
+  return delivery ? delivery.before.replace(MAY_STAY_QUIET, STAYS_QUIET) + READ_BY_PERSON : plain
 }
 
 const textPart = (text: string): TextPart => ({ type: 'text', text })

@@ -1,5 +1,5 @@
 // What a schedule says to its companion: a heartbeat's nudge, and the last line that asks for an answer through a bot.
-import { readDelivery } from '../../../ground/schedule-delivery.ts'
+import { MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-delivery.ts'
 
 export const HEARTBEAT_NAME = 'Heartbeat'
 
@@ -9,7 +9,7 @@ const HEARTBEAT = [
   'This is a scheduled check-in, not a message from the person you talk to.',
   "Take a moment to look at what's going on: your memory, recent chats, the time of day, anything you were waiting on.",
   'If something is worth doing or saying, do it: reply in the chat, or reach out through a connected channel such as Telegram or Discord.',
-  "If nothing needs doing, end quietly with a brief note to yourself, and don't message anybody.",
+  MAY_STAY_QUIET,
 ].join('\n')
 
 export function heartbeatPrompt(instructions: string): string {
