@@ -123,6 +123,7 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   // As a prompt shows it.
   expect(await call('memory_rethink', { path: 'facts', content: 'Ana dives.' })).toBe('Saved facts.md.')
   expect(await memory.read('facts.md')).toBe('---\nname: facts\ndescription: Ana sails.\n---\n\nAna dives.')
+  expect(await call('memory_rethink', { path: 'leo', content: 'Leo cooks.' })).toBe('Saved leo.md.')
   const whole = 'A line of a story.\n'.repeat(4000)
   await memory.write('long.md', whole)
   const first = await call('Memory', { path: 'long' })

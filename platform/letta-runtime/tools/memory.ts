@@ -250,8 +250,10 @@ function frontOf(text: string): FrontMatter | null {
 
 /** Prompts show notes without it, and so they are written anew. */
 function withFront(file: string, text: string, old: string | null): string {
-  const body = old === null || kindOf(file) !== 'markdown' || frontOf(text) ? null : frontOf(old)?.body
-  return body === null || body === undefined ? text : old!.slice(0, old!.length - body.length) + text
+  if (kindOf(file) !== 'markdown' || isIndex(file) || frontOf(text)) return text
+  if (old === null) return withFields(file, text, text)
+  const front = frontOf(old)
+  return front ? old.slice(0, old.length - front.body.length) + text : text
 }
 
 /** Those that the text has by itself stay as they are. */
