@@ -1,6 +1,7 @@
 // Links to folders, which no search follows. The search program names linked files, but not these.
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { takingTurns } from '../store/taking-turns.ts'
 import { looksOf } from './lookalikes.ts'
 import type { Search } from './search-program.ts'
 
@@ -20,12 +21,14 @@ export async function linkedFolders(
   if (ended !== 'whole') return []
   const ignored = new Set(leftOut.ignored)
   const links: string[] = []
+  const othersGoOn = takingTurns()
   const ahead = ['']
   for (let looks = 0; ahead.length > 0 && looks < MOST && links.length < MOST_LINKS; ) {
     signal.throwIfAborted()
     const found = await Promise.all(ahead.splice(0, AT_ONCE).map(place => entriesOf(folder, place)))
     for (const { path, entry } of found.flat()) {
       looks++
+      await othersGoOn()
       if (ignored.has(path) || !isOnTheWay(path, pattern)) continue
       if (entry.isDirectory()) {
         ahead.push(path)
