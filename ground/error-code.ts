@@ -20,4 +20,8 @@ export function nullWhenMissing(error: unknown): null {
 export const isDiskFull = (error: unknown) =>
   [error, (error as Error | undefined)?.cause].some(failure => errorCode(failure) === 'ENOSPC')
 
+/** The code of a failed git command, which says it in words alone. */
+export const gitErrorCode = (complaint: string) =>
+  /No space left on device|Out of diskspace/.test(complaint) ? { code: 'ENOSPC' } : {}
+
 export const DISK_FULL = 'The disk is full. Free some space, then try again.'

@@ -1,6 +1,6 @@
 // The one way in which the main process runs git.
 import { spawn } from 'node:child_process'
-import { errorCode } from '../../../ground/error-code.ts'
+import { errorCode, gitErrorCode } from '../../../ground/error-code.ts'
 import { endProcessTree } from '../../../ground/process-tree.ts'
 import { type Clock, systemClock } from '../clock.ts'
 
@@ -101,7 +101,7 @@ export function runGit(args: readonly string[], options: GitOptions): Promise<Bu
       if (status === 0) return resolve(Buffer.concat(output))
       const errorOutput = complaint.toString()
       const message = lastLines(errorOutput) || `git ended with ${status === null ? endedBy : `status ${status}`}.`
-      reject(new GitFailure(message, 'status', status, errorOutput))
+      reject(Object.assign(new GitFailure(message, 'status', status, errorOutput), gitErrorCode(errorOutput)))
     })
   })
 }

@@ -1,10 +1,10 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative } from 'node:path'
-import { messageOf } from '../../../ground/message-of.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
 import type { Memory, Note, NoteFile } from '../store/store.ts'
+import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
@@ -271,7 +271,7 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
   commitPrefix + (optional(input, 'reason') ?? otherwise).split('\n')[0]!.slice(0, 200)
 
 /** What the refusal says of the memory's folder isn't so here. */
-const unchanged = (error: unknown) => new Error(`${messageOf(error).split('\n\n')[0]}\n\nNothing was changed.`)
+const unchanged = (error: unknown) => new Error(`${failureText(error).split('\n\n')[0]}\n\nNothing was changed.`)
 
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
 async function save(file: string, text: string, input: Input, context: ToolContext, isWhole = false): Promise<string> {

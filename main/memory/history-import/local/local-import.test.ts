@@ -133,6 +133,8 @@ test('a refused commit is undone, and what the companion wrote meanwhile stays',
   expect(events).toHaveLength(1)
 
   git('clean', '-fq')
+  beforeCommit('echo "error: unable to write file: No space left on device" >&2; exit 1')
+  await expect(bring(changed)).rejects.toThrow('The import was undone: The disk is full. Free some space')
   beforeCommit('echo mine >> history/MEMORY.md; echo no >&2; exit 1')
   await expect(bring(changed)).rejects.toThrow(new Error("The import failed and couldn't be fully undone: no"))
   expect(git('status', '--porcelain')).toBe(' M history/MEMORY.md')

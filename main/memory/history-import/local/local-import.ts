@@ -1,8 +1,10 @@
 // An import into a memory on this computer: straight into its git repository, as one commit, or not at all.
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
 import { despiteGitLocks } from '../../../../ground/despite-locks.ts'
+import { DISK_FULL, isDiskFull } from '../../../../ground/error-code.ts'
 import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
@@ -94,7 +96,7 @@ export async function runLocalImport(plan: LocalPlan, now: number): Promise<Hist
     removeMark(plan)
     return result
   } catch (error) {
-    const { message } = error as Error
+    const message = isDiskFull(error) ? DISK_FULL : (error as Error).message
     const isUnstaged = await unstage(plan)
     const isUndone = changes.putBack() && isUnstaged
     // What lies there still is the import's own: the next one may take it over.
@@ -133,10 +135,31 @@ function writeHistory(plan: LocalPlan, changes: FileChanges, now: number): Histo
   return result
 }
 
+const STAGED_AT_ONCE = 500
+/** Time for whoever waits to save a note to begin. */
+const OTHERS_MS = 250
+
+/** Git keeps all others out while it stages. With years of conversations nobody could save a note for too long. */
+function monthsToStage({ files }: LocalPlan): string[][] {
+  const groups: string[][] = []
+  let room = 0
+  for (const [month, its] of Map.groupBy(files, ({ path }) => dirname(path))) {
+    if (room <= 0) groups.push([])
+    room = (room > 0 ? room : STAGED_AT_ONCE) - its.length
+    groups.at(-1)!.push(month)
+  }
+  return groups.slice(0, -1)
+}
+
 /** Whatever else is staged stays staged, and out of this commit. */
 async function commit(plan: LocalPlan): Promise<void> {
   const { agentId, ownPaths } = plan
   const { source, conversations } = plan.chosen.parsed
+  for (const months of monthsToStage(plan)) {
+    // Git tells below what can't be staged.
+    await git(plan, ['add', '--', ...months]).catch(() => {})
+    await wait(OTHERS_MS)
+  }
   await git(plan, ['add', '--', ...ownPaths])
   if (!(await isStaged(plan))) return
   const settings = ['commit.gpgsign=false', 'user.name=Tallowmere', `user.email=${agentId}@tallowmere.invalid`]

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { isMissing } from '../../../../ground/error-code.ts'
+import { gitErrorCode, isMissing } from '../../../../ground/error-code.ts'
 import { againstPrograms, asEnvironment } from './own-programs.ts'
 
 export interface GitOptions {
@@ -52,7 +52,8 @@ export async function gitBytes(folder: string, args: string[], options: GitOptio
       (error, stdout, stderr) => {
         if (!error) return resolve(stdout)
         if (isMissing(error)) return reject(new Error(missing(folder)))
-        reject(Object.assign(new Error(stderr.toString().trim() || error.message), { status: error.code }))
+        const complaint = stderr.toString().trim() || error.message
+        reject(Object.assign(new Error(complaint), { status: error.code, ...gitErrorCode(complaint) }))
       },
     )
     // Git may end before it has read everything; its own failure is the one to tell.
