@@ -55,9 +55,14 @@ const FIRST = [
 
 const rankOf = ({ name }: Tool) => (FIRST.includes(name) ? FIRST.indexOf(name) : FIRST.length)
 
-/** A small model gets fewer tools, and each in few words. */
+const isLent = ({ name, kind }: Tool) => kind === 'client' && name !== CHANNEL_TOOL
+
+/**
+ * A small model gets fewer tools, and each in few words. Some large ones take only the first of them, so connectors', which
+ * clients name before their own, come last.
+ */
 export function toolsFor(window: number, tools: Tool[]): ToolDescription[] {
-  if (!isSmall(window)) return tools
+  if (!isSmall(window)) return [...tools.filter(tool => !isLent(tool)), ...tools.filter(isLent).toReversed()]
   let left = window * TOOLS
   return tools
     .toSorted((one, other) => rankOf(one) - rankOf(other))

@@ -31,6 +31,8 @@ import { Wire } from './wire.ts'
 import { asMeant } from './written-parts.ts'
 
 const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
+const FEWER_TOOLS =
+  'This model takes fewer tools than you have, so some of your connectors’ are missing. When you need one of them, say so: your person can switch off others.'
 
 /** By the system's codes. */
 const SILENCES: Record<string, string> = {
@@ -279,9 +281,12 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
       (lessons.pictures ?? listed.pictures) !== false &&
       !(question.hidden.size > 0 && question.hidden.has(markOf(picture))),
   })
-  const tools = takesTools ? request.tools : []
+  const tools = takesTools ? request.tools.slice(0, lessons.mostTools) : []
   const context = normalizeContext({
-    systemPrompt: tools.length < request.tools.length ? `${request.system}\n\n${NO_TOOLS}` : request.system,
+    systemPrompt:
+      tools.length < request.tools.length
+        ? `${request.system}\n\n${takesTools ? FEWER_TOOLS : NO_TOOLS}`
+        : request.system,
     messages: libraryMessages(messages, model),
     tools: sentTools(tools),
   })

@@ -324,6 +324,29 @@ test('a model without tools and pictures is asked without them from its first re
   expect(chats()[4]!.body.tools).toBeDefined()
 })
 
+test('a model that takes so many tools at most gets the companion’s own first, and knows that others are missing', async () => {
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', {
+    '/models': listOf('any'),
+    '/chat/completions': ({ body: { tools } }) =>
+      tools.length > 40
+        ? refusal(
+            400,
+            `Invalid 'tools': array too long. Expected an array with maximum length 40, but got ${tools.length}.`,
+          )
+        : says('Gladly.'),
+  })
+  const chat = await chatWith('any')
+  const tools = Array.from({ length: 60 }, (_, at) => ({ name: `a_tool_${at}`, description: '', parameters: {} }))
+  await client.request('runtime_external_tools_update', { runtime: chat, tools })
+  for (const text of ['Hello', 'Again']) expect(textOf(await client.say(chat, text))).toBe('Gladly.')
+  expect(chats()).toHaveLength(3)
+  const { body, text } = chats().at(-1)!
+  const names = body.tools.map((tool: Json) => (tool.function as Json).name)
+  expect(names).toHaveLength(40)
+  expect(names).toEqual(expect.arrayContaining(['Bash', 'memory_insert', 'a_tool_59']))
+  expect(text).toContain('fewer tools than you have')
+})
+
 test.each([
   [400, 'image exceeds 5 MB maximum'],
   [500, 'Failed to process inputs: image: unknown format'],

@@ -26,6 +26,8 @@ export const READABLE_REASONING = 'reasoning.summary'
 
 const NO_TOOLS =
   /not support (?:tool|function)|(?:tool|function)[ _-]?(?:s|use|calling|calls|choice)\W* (?:is |are )?(?:currently )?(?:not |un)(?:supported|enabled)|support tool use|tool choice requires|tools param requires/i
+const TOO_MANY_TOOLS =
+  /\btools\W{1,5}(?:array too long.{0,60}maximum length|maximum number of items is) (\d+)|\bmaximum of (\d+) (?:tools|functions)/i
 const NO_PICTURES =
   /image_url is only supported|not support (?:image|vision|multimodal)|(?:image|vision)(?:s| inputs?)? (?:is |are )?not (?:supported|enabled)|support image input|not a multimodal|unknown variant `image_url`|missing data required for image|content.{0,3} must be a string/i
 const NO_SUCH_FIELD =
@@ -39,6 +41,8 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
     return { api: 'openai-responses' }
   }
   if (sent.hasTools && NO_TOOLS.test(said)) return { tools: false }
+  const mostTools = sent.hasTools && numberIn(said, TOO_MANY_TOOLS)
+  if (mostTools && mostTools !== known.mostTools) return { mostTools }
   if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
   // An address that stands in for OpenAI may have the older interface alone.
   const isNoSuchPath = [404, 405, 501].includes(status ?? 0) && !/model|item/i.test(said)

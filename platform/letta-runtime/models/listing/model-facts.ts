@@ -32,6 +32,8 @@ export interface Listing {
 export interface Lessons {
   window?: number | undefined
   tools?: false
+  /** It takes no more in one request. */
+  mostTools?: number
   pictures?: false
   /** The marks of those that were too large for it, or couldn't be read. */
   refusedPictures?: string[]
