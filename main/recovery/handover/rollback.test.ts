@@ -89,7 +89,10 @@ test('a locked copy that has answered and fired gives way, and what it began is 
   }
   await f.atRest(copy)
 
+  phone.write(bo, `!pause 2000${answeredWith('telegram', 'Just in time')}`)
+  await soon(() => f.live.running.isAtWork(copy)).toBe(true)
   await f.rollbackRecoveryHandover(id)
+  expect(phone.textsIn(bo.id)).toContain('Just in time')
   expect(await f.dutiesOf(source)).toEqual({
     ...{ selected: true, locked: false, schedules: ['!say Once paused'] },
     ...{ bots: ['Pocket running', 'Forum off'], routes: [] },

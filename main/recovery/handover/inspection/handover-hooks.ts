@@ -157,7 +157,6 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   return {
     /** Lets go of what the inspections of one request share. */
     endRequest: () => sources.forgetSource(),
-    isSourceIdle,
     isSourceAtRest,
     plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baselineOf(receipt)),
     inspect,

@@ -28,6 +28,8 @@ import type { HandoverMutation, StepContext } from './mutation.ts'
 import { mutations, type SourceBefore, sourceBefore } from './mutation-list.ts'
 import { verify } from './read-back.ts'
 
+const ANSWER_MS = 60_000
+
 export interface HandoverOperation {
   action: HandoverAction
   entries: { mutation: HandoverMutation; outcome: HandoverStep['outcome'] }[]
@@ -94,6 +96,16 @@ export function createAppCutoverAdapter(
     return verify(mutation, context)
   }
 
+  /**
+   * A bot's stop cuts off an answer that has begun since the last look, and nobody would give another. On the way there the
+   * old companion keeps the bot, and so the chat; on the way back the copy is locked already, and may finish.
+   */
+  async function letAnswer(action: HandoverAction, { source, target }: RecoveryReceipt): Promise<void> {
+    const { running } = system.live
+    if (action === 'fence-target') await running.restsWithin(ANSWER_MS, target.agentId, quitting)
+    else if (await running.isAtWork(source.agentId)) throw refusalOf('source-changed')
+  }
+
   async function apply(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<void> {
     if (logs.read(operationId)) throw new Error('Operation already attempted; reconcile rather than retry')
     const isRepeat =
@@ -109,9 +121,7 @@ export function createAppCutoverAdapter(
     for (const mutation of await mutations(action, context, journal.approvedCapabilities, before)) {
       // Before the first it was just looked at.
       if (log.entries.length > 0) await assertOwned(journal, action)
-      // The stop would cut off an answer that has begun since that look, and nobody would give another.
-      const silences = action === 'fence-source' && mutation.kind === 'account'
-      if (silences && !(await hooks.isSourceIdle(journal.receipt))) throw refusalOf('source-changed')
+      if (mutation.kind === 'account' && !mutation.running) await letAnswer(action, journal.receipt)
       const entry: HandoverOperation['entries'][number] = { mutation, outcome: 'intent' }
       log.entries.push(entry)
       logs.write(operationId, log)
