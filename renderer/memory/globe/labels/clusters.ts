@@ -42,19 +42,12 @@ export class CosmosClusters {
   /** Branches whose parts had no room for their badges; until the camera is moved. */
   readonly forcedDensity = new Set<string>()
   readonly #densityRoots: DensityBranch[]
-  /** By the key of a branch. */
-  readonly #densityParents = new Map<string, DensityBranch>()
   readonly #layer: HTMLElement
   readonly #camera: CosmosCamera
   readonly #actions: ClusterActions
 
   constructor(regions: CosmosRegion[], layer: HTMLElement, camera: CosmosCamera, actions: ClusterActions) {
     this.#densityRoots = regions.map(({ members, name }) => memoryDensityTree(members, name))
-    const branches = [...this.#densityRoots]
-    for (const branch of branches) {
-      for (const { key } of branch.children) this.#densityParents.set(key, branch)
-      branches.push(...branch.children)
-    }
     this.#layer = layer
     this.#camera = camera
     this.#actions = actions
@@ -109,9 +102,8 @@ export class CosmosClusters {
    * Has the branch above this one fold from now on; false when it's left as it is. Neither a branch that reaches beyond the
    * stage nor one that is only passed on the way is folded: it would swallow the very files that the person came near for.
    */
-  mergeUpward({ key }: DensityBranch): boolean {
+  mergeUpward({ parent }: DensityBranch): boolean {
     const camera = this.#camera
-    const parent = this.#densityParents.get(key)
     if (!parent || this.forcedDensity.has(parent.key) || camera.isMoving) return false
     if (!parent.members.every(({ position }) => camera.shows(camera.project(position)))) return false
     this.forcedDensity.add(parent.key)

@@ -18,8 +18,10 @@ export interface DensityBranch {
   members: PlacedMemoryNode[]
   center: Vector3
   radius: number
-  /** None or two. */
-  children: DensityBranch[]
+  /** Undefined for a whole region. */
+  parent: DensityBranch | undefined
+  /** None or two, made when first asked for: seen from afar, most of thousands are never looked at. */
+  readonly children: DensityBranch[]
 }
 
 export interface DensityAggregate {
@@ -33,17 +35,22 @@ export function memoryDensityTree(
   group: string,
   key = JSON.stringify(group),
 ): DensityBranch {
-  function branchOf(members: PlacedMemoryNode[], key: string): DensityBranch {
+  function branchOf(members: PlacedMemoryNode[], key: string, parent?: DensityBranch): DensityBranch {
     const center = meanPosition(members)
     const radius = members.reduce((most, { position }) => Math.max(most, position.distanceTo(center)), 0)
-    const halves = members.length > LARGEST_LEAF ? halvesOf(members) : []
+    let children: DensityBranch[] | undefined
     return {
       key,
       group,
       members,
       center,
       radius,
-      children: halves.map((half, side) => branchOf(half, `${key}/${side}`)),
+      parent,
+      get children() {
+        const halves = () => (members.length > LARGEST_LEAF ? halvesOf(members) : [])
+        children ??= halves().map((half, side) => branchOf(half, `${key}/${side}`, this))
+        return children
+      },
     }
   }
   return branchOf(nodes.toSorted(byId), key)
@@ -59,9 +66,18 @@ function halvesOf(members: PlacedMemoryNode[]): PlacedMemoryNode[][] {
   }
   const { x, y, z } = most.sub(least)
   const axis = x >= y && x >= z ? 'x' : y >= z ? 'y' : 'z'
-  const along = members.toSorted((a, b) => a.position[axis] - b.position[axis])
-  const lower = new Set(along.slice(0, Math.floor(members.length / 2)))
-  return [members.filter(node => lower.has(node)), members.filter(node => !lower.has(node))]
+  const along = Float64Array.from(members, ({ position }) => position[axis]).sort()
+  const middle = Math.floor(members.length / 2)
+  const limit = along[middle]!
+  let ties = middle - along.indexOf(limit)
+  const lower: PlacedMemoryNode[] = []
+  const upper: PlacedMemoryNode[] = []
+  for (const node of members) {
+    const place = node.position[axis]
+    const isLower = place < limit || (place === limit && ties-- > 0)
+    ;(isLower ? lower : upper).push(node)
+  }
+  return [lower, upper]
 }
 
 interface FoldingOptions {
@@ -83,9 +99,7 @@ export function memoryDensityAggregates(
 ): DensityAggregate[] {
   const canFold = ({ id }: PlacedMemoryNode) => visible.has(id) && !protectedFiles.has(id)
   const radiusOf = askedOnce(projectedRadius)
-  const countOf: (branch: DensityBranch) => number = askedOnce(({ members, children }) =>
-    children.length === 0 ? members.filter(canFold).length : countOf(children[0]!) + countOf(children[1]!),
-  )
+  const countOf = askedOnce(({ members }) => members.reduce((count, node) => count + Number(canFold(node)), 0))
   const regions = roots.filter(
     root => root.members.length >= SMALLEST_FOLDING_REGION && countOf(root) >= SMALLEST_CLUSTER,
   )
