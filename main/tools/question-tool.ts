@@ -1,5 +1,5 @@
 // Lets a companion put a few multiple-choice questions to the person and go on with the answers.
-import type { PermissionAnswer } from '#letta-client'
+import { type PermissionAnswer, UNANSWERED } from '#letta-client'
 import { type AgentTool, errorResult, textResult } from './agent-tool.ts'
 
 export const QUESTION_TOOL_NAME = 'ask_user_question'
@@ -17,10 +17,6 @@ export interface QuestionSet {
   questions: Question[]
   [field: string]: unknown
 }
-
-/** The runtime's own question stays in the chat, whatever becomes of the line. */
-const UNANSWERED =
-  "The user hasn't answered: their connection was lost. If you still need the answer, ask again with AskUserQuestion, which waits for them."
 
 /** Waits for the person, however long that takes. */
 export type AskPerson = (toolCallId: string, set: QuestionSet) => Promise<PermissionAnswer>
@@ -73,7 +69,10 @@ export const createQuestionTool = (ask: AskPerson): AgentTool => ({
   async execute(toolCallId, args) {
     const questions = parseQuestions(args)
     if (!questions) return errorResult('Expected 1-4 questions, each with a question and 2-4 options.')
-    return textResult(answerText(questions, await ask(toolCallId, { questions })))
+    const answer = await ask(toolCallId, { questions })
+    // The runtime's own question stays in the chat, whatever becomes of the line.
+    if (answer.behavior === 'deny' && answer.message === LINE_LOST) return errorResult(UNANSWERED)
+    return textResult(answerText(questions, answer))
   },
 })
 
@@ -91,7 +90,6 @@ function isQuestion(value: unknown): value is Question {
 
 function answerText(questions: Question[], answer: PermissionAnswer): string {
   if (answer.behavior === 'deny') {
-    if (answer.message === LINE_LOST) return UNANSWERED
     return /stopped|ended/i.test(answer.message)
       ? 'The question was cancelled before the user answered.'
       : 'The user skipped the question without answering.'

@@ -1,4 +1,5 @@
 import { messageOf } from '../../ground/message-of.ts'
+import { UNANSWERED } from '../letta-runtime/protocol/frames.ts'
 import type { ExternalToolCallFrame } from '../letta-runtime/protocol/pushed-frames.ts'
 import type { ClientTool, ClientToolResult, Frame } from './contract.ts'
 import { failure, resultFrame } from './tool-result.ts'
@@ -11,6 +12,7 @@ export interface WayBack {
 }
 
 interface Call {
+  tool: ClientTool
   frame: ExternalToolCallFrame
   cancel: AbortController
 }
@@ -46,9 +48,10 @@ export class ClientTools {
 
   /** The runtime waits for calls that it didn't cancel itself, so it is told that they are given up. */
   close(): void {
-    for (const { frame, cancel } of this.#running.values()) {
-      const result = failure('The session was closed before this tool had finished.')
-      if (!cancel.signal.aborted) this.#line.tell(resultFrame(frame, result))
+    for (const { tool, frame, cancel } of this.#running.values()) {
+      const isQuestion = tool.leaves === 'question'
+      const why = isQuestion ? UNANSWERED : 'The session was closed before this tool had finished.'
+      if (!cancel.signal.aborted) this.#line.tell(resultFrame(frame, failure(why)))
       cancel.abort()
     }
     this.#running.clear()
@@ -58,7 +61,7 @@ export class ClientTools {
     const id = frame.request_id
     if (this.#running.has(id)) return
     const cancel = new AbortController()
-    this.#running.set(id, { frame, cancel })
+    this.#running.set(id, { tool, frame, cancel })
     const result = await resultOf(() => tool.execute(frame.tool_call_id, frame.input, cancel.signal))
     if (!this.#running.delete(id)) return
     // Told of a call that failed because it was cancelled, the companion would take up again what was stopped.

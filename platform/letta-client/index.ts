@@ -24,6 +24,7 @@ import { HttpInterface } from './rest-client.ts'
 import { RuntimeClient } from './runtime-client.ts'
 import { Transcript } from './transcript.ts'
 
+export { UNANSWERED } from '../letta-runtime/protocol/frames.ts'
 export type * from './contract.ts'
 export {
   LettaAbortError,

@@ -8,6 +8,7 @@ import {
   type Session,
   type SessionOptions,
   type StreamMessage,
+  UNANSWERED,
 } from '#letta-client'
 import { eventually } from '../eventually.fixture.ts'
 import { chat, TestRuntime } from './runtime.fixture.ts'
@@ -228,16 +229,17 @@ test('client-side tools run side by side and report after the turn, until the se
         calls.set(toolCallId, { finish, fail: reject, signal })
       }),
   }
-  const session = open({ tools: [tool] })
+  const session = open({ tools: [tool, { ...tool, name: 'ask', leaves: 'question' }] })
   await session.send('Draw', { otid: 'm1' })
   const { execute, ...description } = tool
-  expect(runtime.received[1]).toMatchObject({ type: 'runtime_external_tools_update', tools: [description] })
+  expect(runtime.received[1]).toMatchObject({ type: 'runtime_external_tools_update', tools: [description, {}] })
   const call = (id: string, tool_name = 'draw') =>
     runtime.push('external_tool_call', { request_id: `r-${id}`, tool_call_id: id, tool_name, input: {} })
   for (const id of ['1', '2', '3', '4']) call(id)
+  call('asked', 'ask')
   runtime.finish('m1')
   await read(session)
-  await eventually(() => expect(calls.size).toBe(4))
+  await eventually(() => expect(calls.size).toBe(5))
   calls.get('2')!.fail(new Error('No ink'))
   await runtime.next('external_tool_result')
   calls.get('1')!.finish('Image saved as: /a.png')
@@ -250,12 +252,13 @@ test('client-side tools run side by side and report after the turn, until the se
   expect(calls.get('4')!.signal!.aborted).toBe(true)
   await runtime.next('runtime_external_tools_update', 2)
   call('5')
-  await runtime.next('external_tool_result', 4)
+  await runtime.next('external_tool_result', 5)
   const results = runtime.received.filter(({ type }) => type === 'external_tool_result')
   expect(results.map(({ tool_call_id, content, is_error }) => [tool_call_id, content, is_error])).toEqual([
     ['2', [{ type: 'text', text: 'No ink' }], true],
     ['1', [{ type: 'text', text: 'Image saved as: /a.png' }], false],
     ['4', [{ type: 'text', text: 'The session was closed before this tool had finished.' }], true],
+    ['asked', [{ type: 'text', text: UNANSWERED }], true],
     ['5', [{ type: 'text', text: 'The tool draw is no longer available.' }], true],
   ])
 })

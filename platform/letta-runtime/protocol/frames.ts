@@ -28,4 +28,8 @@ export interface Reply {
  */
 export const CLIENT_KEY = 'x-client-key'
 
+/** What a companion hears whose question to the person is lost with their line. */
+export const UNANSWERED =
+  'The person hasn’t answered: their application has disconnected. If you still need the answer, ask again with AskUserQuestion, which waits for them.'
+
 export type PermissionMode = 'standard' | 'acceptEdits' | 'unrestricted' | 'strict'

@@ -91,6 +91,7 @@ test('what runs on somebody’s computer is allowed by them alone, also for good
   expect(textOf(again.frames)).toBe('Sent by Ana.')
 
   // Ana's "always" is none of Bo's.
+  await ended(bo, 0)
   const from = bo.frames.length
   await bo.request('input', await ask(bo))
   await ended(bo, from)

@@ -1,7 +1,7 @@
 // Tools that run on the client's side. A call may go on after its turn; its result is then told as a message.
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../audience.ts'
-import type { Scope } from '../protocol/frames.ts'
+import { type Scope, UNANSWERED } from '../protocol/frames.ts'
 import type { ExternalTool, ExternalToolResult } from '../protocol/requests.ts'
 import type { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { record, type Tool, type ToolResult } from '../tools/tool.ts'
@@ -27,9 +27,6 @@ const RECONNECT_MS = 20_000
 
 const OUTCOME_UNKNOWN =
   'The application that runs this tool has disconnected, so it isn’t known whether the call was carried out. Look before you repeat it. A result that still comes is told as a message.'
-
-const UNANSWERED =
-  'The person hasn’t answered: their application has disconnected. If you still need the answer, ask again with AskUserQuestion, which waits for them.'
 
 function giveUp(call: Call): void {
   call.settle?.(failure(call.isQuestion ? UNANSWERED : OUTCOME_UNKNOWN))
@@ -88,7 +85,7 @@ export class ClientTools {
         kind: 'client',
         changesFiles,
         needsNoPermission,
-        ...(!needsNoPermission && connection.client && { lentBy: connection.client }),
+        ...(connection.client && { lentBy: connection.client }),
         leaves,
         parameters: ownSwitch
           ? parameters
@@ -158,7 +155,9 @@ export class ClientTools {
     if (!call) return
     this.calls.delete(request_id)
     if (call.settle) call.settle({ content, isError: is_error })
-    else (call.tell ?? this.late)(taskNotification(call.name, call.secrets.hideIn(content), is_error))
+    // That nobody has answered a question was said when the turn went on without them.
+    else if (!call.isQuestion || !is_error)
+      (call.tell ?? this.late)(taskNotification(call.name, call.secrets.hideIn(content), is_error))
   }
 }
 

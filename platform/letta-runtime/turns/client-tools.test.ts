@@ -1,0 +1,40 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Connection } from '../audience.ts'
+import { UNANSWERED } from '../protocol/frames.ts'
+import { HiddenSecrets } from '../tools/hidden-secrets.ts'
+import type { ToolContext } from '../tools/tool.ts'
+import { ClientTools } from './client-tools.ts'
+
+test.each([
+  ['Green tea', false, 1],
+  [UNANSWERED, true, 0],
+])('after a lost line, "%s" is news to a companion that was told of no answer: %s', async (text, is_error, told) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const runtime = { agent_id: 'wren', conversation_id: 'default' }
+  const late = vi.fn()
+  const send = vi.fn()
+  const connection = new Connection({ isOpen: () => true, send, drop() {} }, 'Ana')
+  const clientTools = new ClientTools(runtime, late, () => () => {})
+  const description = {
+    name: 'ask',
+    description: '',
+    parameters: { type: 'object' },
+    leaves: 'question' as const,
+    needsNoPermission: true,
+  }
+  const [ask] = clientTools.lent({ connection, tools: [description] }, async () => null)
+  // A mod may have it asked about all the same, and then its owner alone.
+  expect(ask!.lentBy).toBe('Ana')
+  const { signal } = new AbortController()
+  const context = { callId: 'call', signal, secrets: async () => new HiddenSecrets({}) }
+  const result = ask!.run({}, context as unknown as ToolContext)
+  await vi.waitFor(() => expect(send).toHaveBeenCalled())
+  clientTools.forget(connection)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await result).toEqual({ content: [{ type: 'text', text: UNANSWERED }], isError: true })
+  const { request_id } = JSON.parse(send.mock.lastCall![0])
+  const content = [{ type: 'text' as const, text }]
+  clientTools.settle({ type: 'external_tool_result', request_id, runtime, tool_call_id: 'call', content, is_error })
+  expect(late).toHaveBeenCalledTimes(told)
+})
