@@ -140,7 +140,8 @@ async function morningSchedule(now: string, fields: object = {}) {
   const stateFolder = mkdtempSync(join(tmpdir(), 'schedules-'))
   const take = vi.fn(async ({ done }: Input) => done?.({ stopReason: 'error' }))
   const retrieveConversation = vi.fn(async () => ({ archived: false }))
-  const store = { retrieveAgent() {}, newMessageId: () => 'id', retrieveConversation }
+  const isBusyElsewhere = vi.fn(async () => false)
+  const store = { retrieveAgent() {}, newMessageId: () => 'id', retrieveConversation, isBusyElsewhere }
   const runtime = { stateFolder, store, log() {} } as unknown as Runtime
   const scheduler = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
   onTestFinished(async () => {
@@ -163,7 +164,8 @@ async function morningSchedule(now: string, fields: object = {}) {
     await scheduler.look()
     return take.mock.calls.length
   }
-  return { scheduler, take, ask, task_id, retrieveConversation, firedBy, file: join(stateFolder, 'crons.json') }
+  const file = join(stateFolder, 'crons.json')
+  return { scheduler, take, ask, task_id, retrieveConversation, isBusyElsewhere, firedBy, file }
 }
 
 test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
@@ -247,6 +249,18 @@ test('what waits behind a permission goes with its schedule, and doesn’t come 
   expect(await entries(paused)).toMatchObject([{ status: 'error', error: expect.stringContaining('was paused') }])
   const sent = (await client.history(chat)).filter(({ message_type }: Json) => message_type === 'user_message')
   expect(sent).toHaveLength(2)
+})
+
+test.each([true, false])('while its chat works on another computer, a schedule waits', async recurring => {
+  const scheduled_for = recurring ? null : new Date('2026-05-04T09:00:00').toISOString()
+  const fields = { recurring, scheduled_for }
+  const { ask, task_id, firedBy, isBusyElsewhere } = await morningSchedule('2026-05-04T08:00:00', fields)
+  isBusyElsewhere.mockResolvedValue(true)
+  expect(await firedBy('2026-05-04T09:00:00')).toBe(0)
+  await expect(ask('cron_trigger', { task_id })).rejects.toThrow('at work on another computer')
+  isBusyElsewhere.mockResolvedValue(false)
+  expect(await firedBy('2026-05-04T09:30:00')).toBe(1)
+  expect(await firedBy('2026-05-04T09:31:00')).toBe(1)
 })
 
 test("an archived chat's schedules wait for its restore, and one that fires once then says when it was due", async () => {

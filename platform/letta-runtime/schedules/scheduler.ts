@@ -117,7 +117,11 @@ export class Scheduler {
   private async attend(task: Task, now: number): Promise<number | null> {
     const at = this.timeOf(task, now)
     if (at === null || at > now) return at
-    if (!this.waitsAlready(task) && !(await this.isHeldBack(task))) await this.fire(task, at)
+    if (!this.waitsAlready(task) && !(await this.isHeldBack(task))) {
+      // A later look finds it still due.
+      if (await this.isBusyElsewhere(task)) return null
+      await this.fire(task, at)
+    }
     this.due.delete(taskKey(task))
     return null
   }
@@ -192,6 +196,13 @@ export class Scheduler {
       wait(ANSWER_MS, unknown, { ref: false }),
     ])
     return archived
+  }
+
+  /** The account has one place at a time work in a chat, and refuses the message of every other. */
+  private async isBusyElsewhere({ agent_id, conversation_id }: Task): Promise<boolean> {
+    const chat = { agent_id, conversation_id: conversation_id || 'default' }
+    const asking = this.runtime.store.isBusyElsewhere?.(chat).catch(() => false) ?? false
+    return await Promise.race([asking, wait(ANSWER_MS, false, { ref: false })])
   }
 
   /** `due` is when it should have come; by hand it is never late. */
@@ -305,8 +316,10 @@ export class Scheduler {
     cron_pause: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'paused'),
     cron_resume: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'active'),
     cron_trigger: async ({ frame }) => {
-      const id = text(frame, 'task_id')
-      await this.fire(taskOf(this.file.read().tasks, id))
+      const task = taskOf(this.file.read().tasks, text(frame, 'task_id'))
+      if (await this.isBusyElsewhere(task))
+        throw new Error('Its chat is at work on another computer. Run it when that has ended.')
+      await this.fire(task)
       return {}
     },
     cron_delete: async ({ frame }) => {

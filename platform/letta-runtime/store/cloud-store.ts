@@ -206,6 +206,15 @@ class CloudStore implements Store {
     return this.#reports.report(chat, activity)
   }
 
+  async isBusyElsewhere({ agent_id, conversation_id }: Required<Chat>): Promise<boolean> {
+    type Status = { state: string; active_harness: { connection_id: string } | null }
+    const path = `/v1/agents/${encodeURIComponent(agent_id)}/runtime-status`
+    const query = { conversation_ids: conversation_id }
+    const { statuses } = await this.#call<{ statuses: Status[] }>(`GET ${path}`, { query })
+    const harness = statuses[0]?.active_harness
+    return Boolean(harness) && harness!.connection_id !== this.#options.connection.id && statuses[0]!.state !== 'IDLE'
+  }
+
   async close(): Promise<void> {
     for (const watch of this.#watches) watch.close()
     this.#watches.clear()

@@ -62,6 +62,9 @@ export interface Store {
   /** Says what this runtime does in a chat, so that the account's service lets nobody else take it. */
   reportActivity?(chat: Required<Chat>, loop: { status: string; active_run_ids: readonly string[] }): Promise<void>
 
+  /** Whether somebody else works in the chat now. */
+  isBusyElsewhere?(chat: Required<Chat>): Promise<boolean>
+
   /** Ends what is being written and lets everything go. */
   close(): Promise<void>
 }
