@@ -30,6 +30,8 @@ export interface MemoryOverview {
   syncPaused?: true
   /** Something that is saved here hasn't reached the account yet. */
   syncPending?: true
+  /** Nothing goes to the account or comes from it until a change that was made in the folder itself is saved. */
+  syncHeld?: true
 }
 
 /** For whoever only names their number. */

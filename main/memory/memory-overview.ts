@@ -27,6 +27,7 @@ export function memoryOverview(parts: Frame[]): MemoryOverview {
     ...(parts.some(part => part.local_overview === true) && { localSnapshot: true as const }),
     ...(parts.some(part => part.sync_paused === true) && { syncPaused: true as const }),
     ...(parts.some(part => part.sync_pending === true) && { syncPending: true as const }),
+    ...(parts.some(part => part.sync_held === true) && { syncHeld: true as const }),
   }
 }
 

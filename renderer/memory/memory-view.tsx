@@ -116,9 +116,11 @@ function MemorySession({ agentId, tab, onTab, onImport }: MemorySessionProps) {
             </p>
           )
         )}
-        {memory?.syncPending && !memory.syncPaused && (
+        {(memory?.syncHeld || memory?.syncPending) && !memory.syncPaused && (
           <p role="status" className="text-quiet text-sm">
-            Some changes are saved on this computer only. They are sent as soon as Ruror Oviva is reached again.
+            {memory.syncHeld
+              ? 'A note was changed on this computer without being saved to the memory, and on another computer too. Until you save it with “Review and save changes”, nothing is exchanged with Ruror Oviva.'
+              : 'Some changes are saved on this computer only. They are sent as soon as Ruror Oviva is reached again.'}
           </p>
         )}
         {agentId && <MemoryReviewPanel agentId={agentId} restsIn={paused ? null : headerPlace} />}

@@ -39,6 +39,8 @@ export class CloudMemory implements Memory {
   #fetchedAt = Number.NEGATIVE_INFINITY
   /** Whether the last list said that commits wait here. */
   #toldPending = false
+  /** What others have changed waits for a change that was made here and not committed. */
+  #isHeld = false
 
   constructor(local: GitMemory, options: CloudMemoryOptions) {
     this.folder = local.folder
@@ -50,7 +52,7 @@ export class CloudMemory implements Memory {
   list = (excerpts?: boolean) =>
     this.#read(async () => {
       this.#toldPending = !(await this.#contains(REMOTE_MAIN, 'HEAD'))
-      return { ...(await this.#local.list(excerpts)), sync_pending: this.#toldPending }
+      return { ...(await this.#local.list(excerpts)), sync_pending: this.#toldPending, sync_held: this.#isHeld }
     })
   notes: Memory['notes'] = choose => this.#read(() => this.#local.notes(choose))
   attached = () => this.#attached.copies()
@@ -137,10 +139,12 @@ export class CloudMemory implements Memory {
       this.#warn('fetched', error)
       return false
     }
+    this.#isHeld = false
     if (await this.#contains('HEAD', REMOTE_MAIN)) return true
     try {
       await mergeAccountCopy(this.folder)
     } catch (error) {
+      this.#isHeld = /would be overwritten by merge/.test(String(error))
       this.#warn('brought together', error)
       return false
     }

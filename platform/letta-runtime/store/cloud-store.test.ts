@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -169,6 +169,18 @@ test('what an outage kept on this computer is sent by the next contact, and call
   end()
   expect((await open('desk').memory(agent.id).list()).sync_pending).toBe(false)
   expect(await open('phone').memory(agent.id).read('b.txt')).toBe('b')
+})
+
+test('a note that was changed here and not committed, and elsewhere too, is named as what holds the exchange', async () => {
+  const memory = store.memory(agent.id)
+  await memory.write('a.txt', 'a', 'a')
+  const other = open('laptop').memory(agent.id)
+  await other.write('a.txt', 'theirs', 'a')
+  writeFileSync(join(memory.folder, 'a.txt'), 'mine')
+  expect((await memory.list()).sync_held).toBe(true)
+  await memory.write('a.txt', 'mine', 'Save it')
+  expect((await memory.list()).sync_held).toBe(false)
+  expect(await other.read('a.txt')).toBe('mine\n')
 })
 
 test('two computers that change the same lines lose neither side, and nobody has to settle it', async () => {

@@ -296,8 +296,16 @@ export interface CompiledPrompt {
 export interface Memory {
   /** The work tree on this computer. */
   readonly folder: string
-  /** `excerpts`: of imported conversations only the first words. `sync_pending`: commits wait here for the account. */
-  list(excerpts?: boolean): Promise<{ entries: MemoryEntry[]; sync_paused: boolean; sync_pending?: boolean }>
+  /**
+   * `excerpts`: of imported conversations only the first words. `sync_pending`: commits wait here for the account. `sync_held`: they wait, and
+   * the account's too, for a change that nobody has committed.
+   */
+  list(excerpts?: boolean): Promise<{
+    entries: MemoryEntry[]
+    sync_paused: boolean
+    sync_pending?: boolean
+    sync_held?: boolean
+  }>
   /**
    * What the companion itself keeps: no imported conversations, however many there are. Only the files that `choose`
    * gives are read.

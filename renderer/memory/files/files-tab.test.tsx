@@ -145,6 +145,8 @@ test('a lost connection takes away nothing of the open note, and its return brin
 test('what has not reached the account yet is said', async () => {
   const { becomes } = await openFiles(FILES, {}, { syncPending: true })
   screen.getByText(/^Some changes are saved on this computer only/)
+  await becomes(FILES, { syncPending: true, syncHeld: true })
+  screen.getByText(/^A note was changed on this computer without/)
   await becomes(FILES)
   expect(screen.queryByText(/on this computer only/)).toBeNull()
 })
