@@ -15,7 +15,6 @@ export class Chats {
 
   private readonly runtime: Runtime
   private readonly loops = new Map<string, ChatLoop>()
-  private readonly reflecting = new Set<Promise<void>>()
 
   constructor(runtime: Runtime) {
     this.runtime = runtime
@@ -94,16 +93,11 @@ export class Chats {
     }
     const reply = { id: message.id, client, guest, isWhole, wasSummarised }
     const reflection = await reflectionDue(this.runtime, loop, reply).catch(failed)
-    const reflecting = reflection?.().catch(failed)
-    if (!reflecting) return
-    this.reflecting.add(reflecting)
-    void reflecting.then(() => this.reflecting.delete(reflecting))
+    void reflection?.().catch(failed)
   }
 
   /** Stops every turn; what is running is closed off in the transcript. */
   async stop(): Promise<void> {
     await Promise.allSettled([...this.loops.values()].map(loop => loop.abort(CLOSED)))
-    // They note that they were cut off.
-    await Promise.all(this.reflecting)
   }
 }

@@ -292,9 +292,8 @@ async function reflect(runtime: Runtime, loop: ChatLoop, client: string, guest: 
   }
   try {
     await dream({ runtime, loop, from: null, client, guest, args: '', unread })
-  } catch (error) {
+  } finally {
     // At home it takes minutes, and people quit every day.
-    if (signal.aborted) reflections.cutOff(agent_id, isGuest)
-    throw error
+    if (!signal.aborted) reflections.ended(agent_id, isGuest)
   }
 }

@@ -190,7 +190,8 @@ test('a reflection that the end of the runtime cuts off is made up for after the
   await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings: reflecting })
   for (const fact of ['fact-1', 'fact-2']) await client.say(chat, fact)
   await expect.poll(() => asked.filter(isReflection).length).toBe(1)
-  await server.end()
+  // As on Windows, and when the power fails.
+  await server.end('SIGKILL')
   const next = await (await TestServer.start({ home: server.home })).connect()
   await next.say(await next.open(chat, settings), 'fact-3')
   await expect.poll(() => asked.filter(isReflection).length).toBe(2)

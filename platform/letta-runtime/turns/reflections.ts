@@ -26,8 +26,10 @@ export type Marks = Record<string, Mark>
 interface Progress {
   steps: number
   wasSummarised?: boolean
-  /** The last reflection had too much to read, or was cut off. */
+  /** The last reflection had too much to read. */
   isBehind?: boolean
+  /** One has begun. Where it stays set, the runtime ended or was killed, or somebody stopped it. */
+  isAtWork?: boolean
   unread: Marks
   stuck?: Stuck
 }
@@ -102,7 +104,11 @@ export class Reflections {
     const { trigger, step_count } = this.of(agentId)
     const own = this.progress.read()[keyOf(agentId, isGuest)]
     if (!own || trigger === 'off') return false
-    return own.isBehind === true || (trigger === 'step-count' ? own.steps >= step_count : own.wasSummarised === true)
+    return (
+      own.isBehind === true ||
+      own.isAtWork === true ||
+      (trigger === 'step-count' ? own.steps >= step_count : own.wasSummarised === true)
+    )
   }
 
   /** From here on replies count for the next one. Gives what there is to read. */
@@ -111,16 +117,15 @@ export class Reflections {
     this.later.set(key, {})
     return this.progress.change(all => {
       const { unread, stuck } = all[key]!
-      all[key] = { steps: 0, unread, ...(stuck && { stuck }) }
+      all[key] = { steps: 0, isAtWork: true, unread, ...(stuck && { stuck }) }
       return { unread, stuck }
     })
   }
 
-  /** The next reply has it made up for. */
-  cutOff(agentId: string, isGuest: boolean): void {
+  /** Unless this is called, the next reply has it made up for. */
+  ended(agentId: string, isGuest: boolean): void {
     this.progress.change(all => {
-      const own = all[keyOf(agentId, isGuest)]
-      if (own) own.isBehind = true
+      delete all[keyOf(agentId, isGuest)]?.isAtWork
     })
   }
 
