@@ -30,4 +30,6 @@ test('a chat is exported to the file that the person chooses, under a name that 
   chooseFile.mockResolvedValueOnce({ canceled: false, filePath })
   expect(await exportConversation(chatId)).toBe(filePath)
   expect(readFileSync(filePath, 'utf8')).toMatch(/^# x+/)
+  chooseFile.mockResolvedValueOnce({ canceled: false, filePath: folder })
+  await expect(exportConversation(chatId)).rejects.toThrow(`The chat couldn't be saved as ${folder}.`)
 })

@@ -32,7 +32,10 @@ export const chatHandlers = (services: Services) =>
         defaultPath: `${fileName(title)}.md`,
         filters: [{ name: 'Markdown', extensions: ['md'] }],
       })
-      if (path) await writeFile(path, markdown)
+      if (!path) return path
+      await writeFile(path, markdown).catch(cause => {
+        throw new Error(`The chat couldn't be saved as ${path}. Choose another folder, or make room there.`, { cause })
+      })
       return path
     },
   }) satisfies Handlers<typeof chatRequests>
