@@ -24,7 +24,7 @@ async function newMemory(blocks?: NewAgent['memory']) {
   const agent = await store.createAgent({ name: 'Ana', ...(blocks && { memory: blocks }) })
   const memory = store.memory(agent.id)
   const git = (...args: string[]) => execFileSync('git', args, { cwd: memory.folder, encoding: 'utf8' }).trim()
-  const put = (path: string, text: string) => writeFileSync(join(memory.folder, path), text)
+  const put = (path: string, text: string | Buffer) => writeFileSync(join(memory.folder, path), text)
   return { home, store, agent, memory, git, put }
 }
 
@@ -98,6 +98,16 @@ test('each write and delete is one commit with its message, whatever else is cha
   expect(git('status', '--porcelain')).toBe('A  staged.md')
   await expect(memory.read('tea.md')).rejects.toThrow(/^File not found: tea\.md$/)
   await expect(memory.delete('tea.md', 'Again')).rejects.toThrow('did not match any files')
+})
+
+test('a note that another program wrote in another form than UTF-8 is read and changed as it is meant', async () => {
+  const { memory, put } = await newMemory()
+  const text = note('café')
+  for (const bytes of [Buffer.from(text, 'latin1'), Buffer.from(`\uFEFF${text}`, 'utf16le')]) {
+    put('café.md', bytes)
+    expect((await memory.list()).entries.at(-1)).toMatchObject({ description: 'About café', content: 'Text\n' })
+    expect(await memory.read('café.md')).toBe(text)
+  }
 })
 
 test('a commit in which the process was killed is finished at the next start', async () => {

@@ -22,7 +22,7 @@ import { isBroken, mendRepository } from './broken-repository.ts'
 import { git, gitBytes } from './git.ts'
 import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
-import { memoryPaths, textOf } from './memory-files.ts'
+import { memoryPaths, textOf, wordsOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
@@ -67,7 +67,8 @@ export class GitMemory implements Memory {
 
   async read(path: string): Promise<string> {
     try {
-      return await readFile(await this.#inside(path), 'utf8')
+      const bytes = await readFile(await this.#inside(path))
+      return wordsOf(bytes) ?? bytes.toString()
     } catch (error) {
       if (isMissing(error)) throw new Error(`File not found: ${path}`)
       throw error

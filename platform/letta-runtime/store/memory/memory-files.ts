@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
 import { frontFields } from '../../../../ground/front-matter.ts'
+import { textEncoding } from '../../../../ground/text-encoding.ts'
 import type { MemoryEntry, Note } from '../store.ts'
 
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
@@ -84,7 +85,7 @@ export function readSaid(folder: string, path: string, size: number, excerpts: b
   const file = join(folder, path)
   const isCut = excerpts && kind === 'markdown' && isImported(path) && size > BEGINNING_BYTES + END_BYTES
   const isText = kind === 'markdown' || (kind === 'other' && size <= LARGEST_TEXT)
-  const text = isCut ? bothEnds(file, size) : isText ? textOf(readFileSync(file)) : null
+  const text = isCut ? bothEnds(file, size) : isText ? wordsOf(readFileSync(file)) : null
   const links = text !== null && kind === 'markdown' ? linksOf(text) : []
   const said = { relative_path: path, kind, size, ...contentOf(kind, text), links }
   // As a copy, since each part of a text keeps the whole of it in memory.
@@ -112,6 +113,13 @@ export function textOf(bytes: Uint8Array): string | null {
   } catch {
     return null
   }
+}
+
+/** For reading: programs on Windows write notes in other forms than UTF-8, too. Null for what is no text. */
+export function wordsOf(bytes: Uint8Array): string | null {
+  const text = textOf(bytes)
+  const encoding = text === null && textEncoding(bytes)
+  return encoding ? new TextDecoder(encoding.name).decode(bytes) : text
 }
 
 /** What stands in `[[path]]`, `[[path|words]]` and `[[path#heading]]`. */
