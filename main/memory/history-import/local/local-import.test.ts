@@ -76,7 +76,9 @@ test('an export is previewed, and becomes one commit of its own', async () => {
 })
 
 test('a later import changes only what has changed', async () => {
-  const { bring, git, has, read } = inMemory()
+  const { bring, git, has, read, write } = inMemory()
+  // As the Finder leaves it in each folder that it shows.
+  write('history/.DS_Store', '\0')
   const broken = talk('half', 'Half \ud83d', ['a character: \ud83d'])
   await bring([BEES, broken])
   await bring([claudeConversation('bees', 'Bees', ['Hi'])])

@@ -1,10 +1,11 @@
 // An import into a memory on this computer: straight into its git repository, as one commit, or not at all.
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
 import { despiteGitLocks } from '../../../../ground/despite-locks.ts'
 import { DISK_FULL, isDiskFull } from '../../../../ground/error-code.ts'
+import { isOsJunkFile } from '../../../../ground/os-junk.ts'
 import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
@@ -84,7 +85,7 @@ async function unsavedPaths(target: LocalTarget): Promise<string[]> {
   const eachByItself = ['-z', '--untracked-files=all', '--no-renames']
   const status = await git(target, ['status', '--porcelain', ...eachByItself, '--', 'history', ROOT_INDEX])
   // Each stands behind two letters and a space.
-  return status.split('\0').flatMap(entry => entry.slice(3) || [])
+  return status.split('\0').flatMap(entry => (isOsJunkFile(basename(entry)) ? [] : entry.slice(3) || []))
 }
 
 export async function runLocalImport(plan: LocalPlan, now: number): Promise<HistoryImportResult> {

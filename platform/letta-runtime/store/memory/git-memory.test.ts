@@ -34,6 +34,9 @@ test('a new memory holds its index alone, or the core memory given to it', async
   expect((await bare.memory.list()).entries).toHaveLength(1)
   expect(bare.git('status', '--porcelain')).toBe('')
   expect(bare.git('config', 'user.name')).toBe('Ana')
+  // As the Finder leaves it in each folder that it shows.
+  bare.put('.DS_Store', '\0')
+  expect([(await bare.memory.list()).entries.length, await bare.memory.status()]).toEqual([1, 'clean'])
 
   const { memory } = await newMemory([{ label: 'persona', value: 'I am Ana.\nI like tea.', description: 'Who I am' }])
   const { entries, sync_paused } = await memory.list()

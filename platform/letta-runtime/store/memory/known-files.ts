@@ -4,7 +4,16 @@ import { lstatSync, readdirSync, type Stats } from 'node:fs'
 import { join, posix } from 'node:path'
 import type { MemoryEntry, Note, NoteFile } from '../store.ts'
 import { takingTurns } from '../taking-turns.ts'
-import { type FileSaid, isImported, kindOf, memoryPaths, readSaid, references, unlessGone } from './memory-files.ts'
+import {
+  type FileSaid,
+  isImported,
+  isMemorys,
+  kindOf,
+  memoryPaths,
+  readSaid,
+  references,
+  unlessGone,
+} from './memory-files.ts'
 
 /** Of a file that was changed just before it was read, the clock of some disks can't tell the next change. */
 const SURE_AFTER_MS = 2_000
@@ -62,8 +71,9 @@ export class KnownFiles {
     const folders = ['']
     for (const below of folders) {
       for (const item of unlessGone(() => readdirSync(join(this.#folder, below), { withFileTypes: true })) ?? []) {
+        if (!isMemorys(item.name)) continue
         const path = posix.join(below, item.name)
-        if (item.isDirectory() && item.name !== '.git' && !isImported(path)) folders.push(path)
+        if (item.isDirectory() && !isImported(path)) folders.push(path)
         if (item.isFile()) files.push({ relative_path: path, kind: kindOf(path) })
       }
       await othersGoOn()

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
 import { frontFields } from '../../../../ground/front-matter.ts'
+import { isOsJunkFile } from '../../../../ground/os-junk.ts'
 import { textEncoding } from '../../../../ground/text-encoding.ts'
 import type { MemoryEntry, Note } from '../store.ts'
 
@@ -35,7 +36,10 @@ export function isIndex(path: string): boolean {
   return posix.basename(path) === 'MEMORY.md'
 }
 
-/** Every file below the folder in order, apart from its repository. */
+/** Whether an item of the folder belongs to the memory: neither git's own, nor what a file manager leaves. */
+export const isMemorys = (name: string) => name !== '.git' && !isOsJunkFile(name)
+
+/** Every file below the folder in order. */
 export async function memoryPaths(folder: string, below = ''): Promise<string[]> {
   const items = await readdir(join(folder, below), { withFileTypes: true }).catch(error => {
     if (isMissing(error)) return []
@@ -43,7 +47,7 @@ export async function memoryPaths(folder: string, below = ''): Promise<string[]>
   })
   const found = await Promise.all(
     items
-      .filter(item => item.name !== '.git')
+      .filter(item => isMemorys(item.name))
       .map(async item => {
         const path = posix.join(below, item.name)
         if (item.isDirectory()) return memoryPaths(folder, path)

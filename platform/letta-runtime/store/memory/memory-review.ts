@@ -1,13 +1,13 @@
 import { hash, randomUUID } from 'node:crypto'
 import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
 import type { MemoryStatus, ReviewInventory, ReviewOutcome, ReviewProposal } from '../store.ts'
 import { writeDurably } from '../whole-files.ts'
 import { git, gitBytes, gitSays } from './git.ts'
 import { isLocked, isMerging, removeStaleLocks } from './left-by-git.ts'
-import { textOf } from './memory-files.ts'
+import { isMemorys, textOf } from './memory-files.ts'
 
 const MOST_FILES = 8
 const LARGEST_FILE = 32 * 1024
@@ -231,10 +231,12 @@ export class MemoryReview {
   async #changes(): Promise<Change[]> {
     const args = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all']
     const listed = (await git(this.#folder, args)).split('\0').filter(Boolean)
-    return listed.map(line => {
-      const code = line.slice(0, 2)
-      return { path: line.slice(3), status: wordFor(code), conflict: /U|^AA$|^DD$/.test(code) }
-    })
+    return listed
+      .map(line => {
+        const code = line.slice(0, 2)
+        return { path: line.slice(3), status: wordFor(code), conflict: /U|^AA$|^DD$/.test(code) }
+      })
+      .filter(({ path }) => isMemorys(posix.basename(path)))
   }
 
   /** What came of an interrupted apply shows in the history: its commit is there or it isn't. */
