@@ -160,9 +160,20 @@ test('schedules that the copy has got since are named, and a source only opened 
 
 test("a rollback doesn't wait for the next try of a gateway that was blocked", async () => {
   const f = await handoverFixture()
-  await f.addPhone()
+  const { bot } = await f.addPhone()
   const before = await f.dutiesOf(f.source)
-  const { id } = await (await f.makeCopy()).handOver([])
+  const { handOver, receipt } = await f.makeCopy()
+  // A stop that the gateway never heard of.
+  const { records } = f.channels.bots
+  vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementationOnce(async () =>
+    records.change(bot, { wanted: false }),
+  )
+  await expect(handOver()).rejects.toThrow('Mutation response unknown')
+  const { handoverId } = (await f.listRecoveryCopies()).find(({ receiptId }) => receiptId === receipt.id)!
+  await f.rollbackRecoveryHandover(handoverId!)
+  expect([await f.dutiesOf(f.source), records.get(bot)?.wanted]).toEqual([before, true])
+
+  const { id } = await handOver([])
   // Another Tallowmere has taken the lease, and then ends without giving it back.
   const lease = join(gatewayLeasePath(f.program.effectiveRuntimeHome()), 'owner.json')
   const heldBy = (pid: number) =>

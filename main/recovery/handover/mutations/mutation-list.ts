@@ -115,7 +115,8 @@ function restoreSource(context: StepContext, state: LiveState, before: SourceBef
   const { agentId } = receipt.source
   // One that runs has never moved, or is back already.
   const isUp = (bot: BotId) => state.accounts.some(account => isOf(bot)(account) && account.running === true)
-  const bots = remainingBots(context, state).filter(bot => !isUp(bot))
+  const remaining = remainingBots(context, state)
+  const bots = remaining.filter(bot => !isUp(bot))
   /** The gateway can neither move nor remove the routes of a chat that has several. */
   const hasTopics = (chat: BotId & { chatId: string }) => state.routes.filter(isInChat(chat)).length > 1
   const chatOf = (route: OfBot) => ({ ...botIdOf(route), chatId: text(route.chat_id) })
@@ -147,6 +148,7 @@ function restoreSource(context: StepContext, state: LiveState, before: SourceBef
     if (isPending(state.tasks.find(task => task.id === id)) && !isDone)
       list.push({ kind: 'schedule', id, paused: false })
   }
-  const starting = bots.filter(bot => bot.originallyRunning && !stuck.some(isOf(bot)))
+  // Also one that is up: a stop that the gateway never heard of has left it as one that isn't wanted.
+  const starting = remaining.filter(bot => bot.originallyRunning && !stuck.some(isOf(bot)))
   return [...list, ...turned(starting, true)]
 }
