@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen, within } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { ChatRow } from '../../bridge/records/chat.ts'
-import { type Replies, sampleChat, samplePage } from '../store/fixture/bridge.ts'
+import { type Replies, sampleChat, samplePage, sampleSettings } from '../store/fixture/bridge.ts'
 import { settled, startedStore } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
 import { ChatView } from './chat-view.tsx'
@@ -89,6 +89,19 @@ test('a run of calls tells what was done, and what waits for the person or runs 
     'Running a command',
     'Wants to run a command',
   ])
+})
+
+test('on a server for several people, a permission that is somebody else’s to give isn’t asked of everybody', async () => {
+  const { emit, store } = await openChat([said('a', 'Go', 'user')])
+  act(() => {
+    store.setState({ settings: sampleSettings({ backend: 'remote' }) })
+    emit({ type: 'turn.started', conversationId: 'c1' })
+    emit({ type: 'turn.activity', conversationId: 'c1', activity: 'Waiting for approval', phase: 'approval' })
+  })
+  expect(screen.getByText('Waiting for a permission…')).toBeTruthy()
+  const request = { requestId: 'r', toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] }
+  act(() => emit({ type: 'approval.requested', conversationId: 'c1', request }))
+  expect(screen.getByText('Waiting for your say-so…')).toBeTruthy()
 })
 
 test('a reply says which connectors it goes without, and why, until the next one has them', async () => {
