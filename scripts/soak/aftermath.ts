@@ -137,12 +137,6 @@ export async function restoreElsewhere(household: Household): Promise<Map<string
   return restored
 }
 
-/** All that is known of what a companion was told. */
-export const marksOf = async (application: Application, agentId: string) => [
-  ...marksSent(await rowsOf(application, agentId)),
-  ...(await marksInMemory(requestsOf(application), agentId)),
-]
-
 /** As it is, as the browser stores texts, in an address, and in base64, which hides nothing. */
 const formsOf = (secret: string) => [
   Buffer.from(secret),

@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Companion } from '../../e2e/fixture/lived-in-steps.ts'
 import { chatGptConversation } from '../../main/memory/history-import/fixture/exports.ts'
-import { marksOf } from './aftermath.ts'
 import { backUp, whyNoChats, writeToBot } from './habits.ts'
 import { type Chance, firstLine, type Household } from './household.ts'
 import type { Account } from './sign-in.ts'
@@ -91,6 +90,7 @@ async function standIn(household: Household, chance: Chance): Promise<void> {
     household.blame(failure)
   } finally {
     clearInterval(writing)
+    await insist(household, 'the end of other copies', () => removeCopies(household)).catch(household.blame)
     household.resting = null
   }
 }
@@ -101,10 +101,9 @@ async function prepareCopy(household: Household, { id, name }: Companion): Promi
     const backup = await backUp(household, id)
     if (whyNoChats(backup)) throw new Error(whyNoChats(backup))
     const plan = await ask.previewBackupRestore(id, backup.id)
-    const { receiptId, destinationAgentId: copy, error } = await ask.restoreBackupCopy(plan.token)
-    if (!copy) throw new Error(error)
-    household.copies.set(copy, await marksOf(household.profile.application, copy))
-    const { token } = await ask.previewRecoveryHandover(receiptId!)
+    const { receiptId, error } = await ask.restoreBackupCopy(plan.token)
+    if (!receiptId) throw new Error(error)
+    const { token } = await ask.previewRecoveryHandover(receiptId)
     return async () => {
       const { state, blockers } = await ask.confirmRecoveryHandover(token, ['manual', 'schedules', 'channels'])
       if (state !== 'active') throw new Error(`${state}: ${blockers.join(' ')}`)
@@ -140,9 +139,16 @@ async function adopt(household: Household, former: Companion, id: string): Promi
   await insist(household, "the former companion's end", async () => {
     if ((await ask.listAgents()).some(agent => agent.id === former.id)) await ask.deleteAgent(former.id)
   })
-  household.copies.delete(id)
   household.ledger.count('copies that stayed')
   household.former.push(former)
   const ownChat = chats.find(({ title }) => title === former.ownChatTitle)!.id
   return { ...former, id, name: `${former.name} (recovery copy)`, mainChat: `main:${id}`, ownChat }
+}
+
+/** Those that nobody needs any more are called as the one that stayed. */
+async function removeCopies({ profile }: Household): Promise<void> {
+  const inUse = new Set(Object.values(profile.companions).map(({ id }) => id))
+  for (const { id, name } of await profile.ask.listAgents()) {
+    if (name.endsWith('(recovery copy)') && !inUse.has(id)) await profile.ask.deleteAgent(id)
+  }
 }

@@ -47,8 +47,6 @@ export class Household {
   resting: Companion | null = null
   /** Those whose place a copy has taken for good; they live on only in their backups. */
   readonly former: Companion[] = []
-  /** The other copies by id, with the marks that each had from the start. */
-  readonly copies = new Map<string, string[]>()
   /** The addresses that the application opened in the browser. */
   readonly browsed: string[] = []
   readonly #seed: number
@@ -66,12 +64,6 @@ export class Household {
 
   get reachable(): Companion[] {
     return Object.values(this.profile.companions).filter(companion => companion !== this.resting)
-  }
-
-  /** Of what was found: without what a copy has from the companion that it was made from. */
-  ownMarks = (id: string, marks: string[]) => {
-    const inherited = new Set(this.copies.get(id))
-    return marks.filter(mark => !inherited.has(mark))
   }
 
   blame = (failure: unknown) => this.ledger.fault(firstLine(failure))

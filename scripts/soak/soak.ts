@@ -107,11 +107,7 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
   await quit()
   await application.start()
   const found = await Promise.all(
-    [...ids, ...household.copies.keys()].map(async id => {
-      const rows = await rowsOf(application, id)
-      const own = (marks: string[]) => household.ownMarks(id, marks)
-      return { rows, inChats: own(marksSent(rows)), inMemory: own(await marksInMemory(ask, id)) }
-    }),
+    ids.map(async id => ({ rows: await rowsOf(application, id), inMemory: await marksInMemory(ask, id) })),
   )
   const rows = found.flatMap(({ rows }) => rows)
   await checkLastSetting(household)
@@ -130,7 +126,7 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
     counts: ledger.counts,
     faults: ledger.faults,
     diskRefusal: disk.refusal,
-    inChats: found.flatMap(({ inChats }) => inChats),
+    inChats: marksSent(rows),
     inMemory: found.flatMap(({ inMemory }) => inMemory),
     sentByBots: [...servers.telegram.sent, ...servers.discord.sent].flatMap(({ text }) => marksIn(text)),
     notified: ledger.notified.filter(title => !title.startsWith('Missed')).flatMap(marksIn),
