@@ -24,16 +24,21 @@ test('a model server is connected and talked to, and the companions move house a
   await page.getByText('Meet your first companion').waitFor()
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   await tab('Model providers')
-  const connect = async (address: string, key: string, outcome: string) => {
-    await button(/^Other model server/).click()
+  const connect = async (address: string, key: string) => {
     await page.getByLabel('Server address').fill(address)
     await page.getByLabel(/^API key/).fill(key)
     await page.keyboard.press('Enter')
-    await button(`Other model server Any server with the OpenAI chat interface ${outcome}`).waitFor()
   }
-  await connect('http://127.0.0.1:9/v1', '', 'Saved, server not answering')
-  await connect(server.baseUrl, 'wrong', 'Saved, not checked')
-  await connect(server.baseUrl, 'right', 'Connected')
+  const shows = (state: string) =>
+    button(`Other model server Any server with the OpenAI chat interface ${state}`).waitFor()
+  await button(/^Other model server/).click()
+  await connect('http://127.0.0.1:9/v1', '')
+  await shows('Saved, server not answering')
+  await button(/^Other model server/).click()
+  await connect(server.baseUrl, 'wrong')
+  await page.getByText('refused that key, so it wasn’t saved').waitFor()
+  await connect(server.baseUrl, 'right')
+  await shows('Connected')
 
   await tab('Appearance')
   await page.getByRole('radio', { name: 'Dark' }).click()
