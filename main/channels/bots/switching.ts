@@ -27,11 +27,12 @@ export function setRecoveryBotRunning(bots: Bots, bot: BotAddress, running: bool
   return bots.withBot(bot.account_id, async () => {
     bots.records.assertNotElsewhere(bot.account_id)
     if (bots.records.get(bot.account_id)?.transfer) throw new Error(UNFINISHED_MOVE)
-    await turn(bots, bot, running, {})
+    await turn(bots, bot, running, {}, { lets_answer: true })
   })
 }
 
-async function turn(bots: Bots, bot: BotAddress, running: boolean, patch: object) {
+/** `gently`: for the stop. */
+async function turn(bots: Bots, bot: BotAddress, running: boolean, patch: object, gently = {}) {
   const { records, gatewayRequest } = bots
   for (const twin of running ? records.wantedTwinsOf(bot.account_id) : []) {
     const name = (await findAccount(bots, { ...bot, account_id: twin }))?.name
@@ -43,7 +44,7 @@ async function turn(bots: Bots, bot: BotAddress, running: boolean, patch: object
   // Whoever presses Start wants it here, also where another program had it last.
   return running
     ? gatewayRequest('channel_account_start', { ...bot, takes_over: true })
-    : gatewayRequest('channel_account_stop', bot)
+    : gatewayRequest('channel_account_stop', { ...bot, ...gently })
 }
 
 /** Older records don't say on which channel their bot is. */

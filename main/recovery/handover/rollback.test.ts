@@ -38,13 +38,13 @@ test('a message that comes just then takes the handover back, and leaves the way
 
   const start = f.channels.setRecoveryBotRunning
   vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementationOnce(async (...args) => {
-    phone.write(bo, answeredWith('telegram', 'Hello Bo'))
-    await soon(() => phone.textsIn(bo.id)).toEqual(['Hello Bo'])
-    await f.atRest(f.source)
+    phone.write(bo, `!pause 2000${answeredWith('telegram', 'Hello Bo')}`)
+    await soon(() => f.live.running.isAtWork(f.source)).toBe(true)
     await start(...args)
   })
   const late = await f.makeCopy()
   await endsWithout(late)
+  expect(phone.textsIn(bo.id)).toEqual(['Hello Bo'])
   expect((await f.dutiesOf(f.source)).routes).toHaveLength(2)
 
   // A backup would wait for that reply, with everybody's messages held meanwhile.

@@ -29,6 +29,7 @@ export class Bot {
   readonly #ending = new AbortController()
   readonly #orders = new Map<string, OneAtATime>()
   #isUp = false
+  #isFinishing = false
   /** Why it doesn't answer though nobody stopped it. */
   #problem: string | null = null
 
@@ -56,6 +57,12 @@ export class Bot {
     if (reason) this.#problem = this.#inWords(reason)
     this.#ending.abort(reason ?? new Error('The bot was stopped.'))
     this.#parts.inbox.save()
+  }
+
+  /** Passes nothing further on, and completes when what was on its way has arrived. What comes meanwhile waits on disk. */
+  async finish(): Promise<void> {
+    this.#isFinishing = true
+    await Promise.all([...this.#orders.values()].map(order => order.idle()))
   }
 
   warn = (error: unknown): void => {
@@ -120,6 +127,7 @@ export class Bot {
   #passOn(message: Incoming, again: boolean): void {
     this.inOrder(`in ${message.chatId} ${message.threadId}`, async () => {
       await this.started
+      if (this.#isFinishing) return
       await this.#deliverPatiently(message, again)
       if (!this.signal.aborted) this.#parts.inbox.remove(message)
     }).catch(this.warn)

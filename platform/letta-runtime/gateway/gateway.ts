@@ -2,6 +2,8 @@
 // of the runtime.
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as wait } from 'node:timers/promises'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
 import { stateFolder } from '../open-store.ts'
@@ -24,6 +26,9 @@ import { Unanswered } from './unanswered.ts'
 /** The application takes approvals back in their file, and then asks for the list of requests. */
 const ONLY_LOOKS = new Set(['channels_list', 'channel_accounts_list', 'channel_routes_list', 'channel_get_config'])
 
+/** A command is answered within 30 s. */
+const LAST_ANSWERS_MS = 20_000
+
 export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): void {
   const url = options['app-server-url']
   if (!url) throw new Error('--app-server-url is missing: where the runtime is found.')
@@ -42,10 +47,18 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
     runtime.request('channel_offer', { bots }).catch(warn)
   }
 
+  const settleLeft = () =>
+    answered(runtime)
+      .then(held => unanswered.settleLeft(held.map(({ origin }) => origin)))
+      .catch(warn)
+
   async function answer(line: string): Promise<void> {
     const { requestId, command } = record(JSON.parse(line))
     const asked = record(record(command).command)
+    if (asked.type === 'channel_account_stop' && asked.lets_answer === true)
+      await letAnswer(runtime, channels, asked).catch(warn)
     const reply = await replyTo(channels, faults, asked)
+    if (asked.type === 'channel_account_start' && runtime.isOpen) void settleLeft()
     offerBots()
     if (!ONLY_LOOKS.has(String(asked.type))) {
       changeModes(runtime, channels).catch(warn)
@@ -75,9 +88,7 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
       offered = ''
       offerBots()
       changeModes(runtime, channels).catch(warn)
-      answered(runtime)
-        .then(held => unanswered.settleLeft(held.map(({ origin }) => origin)))
-        .catch(warn)
+      void settleLeft()
     },
     async called(call, stopped) {
       // Noted first: one that is cut off may have arrived.
@@ -105,6 +116,16 @@ type Answered = Guest & { agent_id: string; origin: Origin }
 
 const answered = async (runtime: RuntimeLink) =>
   runtime.isOpen ? ((await runtime.request('guests_list', {})).guests as Answered[]) : []
+
+/** Before a stop: whoever was heard gets their answer, as far as there is time for it. */
+async function letAnswer(runtime: RuntimeLink, channels: Channel[], { channel_id, account_id }: Json): Promise<void> {
+  const bot = channels.find(({ id }) => id === channel_id)?.bot(String(account_id))
+  if (!bot?.running || !runtime.isOpen) return
+  const late = AbortSignal.timeout(LAST_ANSWERS_MS)
+  await unlessAborted(bot.finish(), late)
+  const isAnswering = async () => (await answered(runtime)).some(({ origin }) => origin.accountId === account_id)
+  while (await isAnswering()) await wait(100, undefined, { signal: late })
+}
 
 /** After a stop, a mute or a removal: their questions would be worked off, and no answer could reach them. */
 async function dismissShutOut(runtime: RuntimeLink, channels: Channel[]): Promise<void> {

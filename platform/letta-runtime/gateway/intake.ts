@@ -69,7 +69,7 @@ export class Intake {
     const forwardedFrom = known && forwardsStranger ? ANOTHER_CHAT : message.forwardedFrom
     const received = { ...message, text, replyTo, forwardedFrom, isKnown: known, quotesStranger, forwardsStranger }
     const content = notification(channel.id, accountId, received, files)
-    if (isQuestion) channel.asked.add(route.agentId, origin)
+    if (isQuestion) channel.asked.add(origin)
     const payload = { kind: 'message', content, otid, guest, again, sent_at: message.sentAt }
     const runtime = { agent_id: route.agentId, conversation_id: route.conversationId }
     try {

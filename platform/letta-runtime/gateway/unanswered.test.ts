@@ -11,13 +11,13 @@ const NO_ANSWER = 'Your message couldn’t be answered. Please try again later.'
 async function household() {
   const stage = await newStage()
   const bot = stage.telegram.newBot()
-  await stage.gateway.addBot('telegram', bot.token, stage.chat)
+  const named = await stage.gateway.addBot('telegram', bot.token, stage.chat)
   const asks = () =>
     stage.person.request('input', {
       runtime: stage.chat,
       payload: { kind: 'message', content: '!ask Bash {"command":"ls"} => Done', otid: crypto.randomUUID() },
     })
-  return { ...stage, stage, bot, asks }
+  return { ...stage, stage, bot, named, asks }
 }
 
 test('whoever gets no answer hears so once, and not why; who only waits for the person hears that', async () => {
@@ -84,3 +84,24 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
     await soon(() => bot.textsIn(ana.id)).toEqual([NO_ANSWER])
   },
 )
+
+test('a bot’s stop lets it answer first where it is asked to, and whoever it cuts off hears so at the next start', async () => {
+  const { bot, named, stage, texts } = await household()
+  bot.write(ana, `!pause 1500${say('One')}`)
+  await soon(() => texts('user_message')).toHaveLength(1)
+  const stopped = stage.gateway.ask('channel_account_stop', { ...named, lets_answer: true })
+  bot.write(ana, say('Two'))
+  await stopped
+  expect(bot.textsIn(ana.id)).toEqual(['One'])
+  await stage.gateway.ask('channel_account_start', named)
+  await soon(() => bot.textsIn(ana.id)).toEqual(['One', 'Two'])
+
+  bot.write(ana, `!pause 1500${say('Three')}`)
+  await soon(() => texts('user_message')).toHaveLength(3)
+  await stage.gateway.ask('channel_account_stop', named)
+  await soon(async () => (await stage.person.request('guests_list', {})).guests).toEqual([])
+  const runtime = await stage.person.newChat()
+  await stage.gateway.ask('channel_route_update', { ...named, chat_id: `${ana.id}`, runtime })
+  await stage.gateway.ask('channel_account_start', named)
+  await soon(() => bot.textsIn(ana.id)).toEqual(['One', 'Two', NO_ANSWER])
+})

@@ -20,7 +20,7 @@ export class Unanswered {
   }
 
   /** Something is sent to whoever asked. Gives what is to be told whether it left. */
-  answers({ agent_id, origin }: { agent_id: string; origin?: unknown }): ((hasLeft: boolean) => void) | null {
+  answers({ origin }: { origin?: unknown }): ((hasLeft: boolean) => void) | null {
     const about = origin as Origin
     const asked = this.#channelOf(about)?.asked
     if (!asked?.settle(about)) return null
@@ -31,18 +31,18 @@ export class Unanswered {
       this.#onTheWay.delete(key)
       if (hasLeft) return
       asked.reopen(about)
-      if (wasLast) this.#end(agent_id, about)
+      if (wasLast) this.#end(about)
     }
   }
 
   /** What the runtime says of somebody's message. */
-  note({ agent_id, origin, state }: { agent_id: string; origin: unknown; state: string }): void {
+  note({ origin, state }: { origin: unknown; state: string }): void {
     const about = record(origin) as unknown as Origin
     const asked = this.#channelOf(about)?.asked
-    if (!asked) return
+    if (!asked || !this.#hasBot(about)) return
     if (state === 'waits') {
-      if (asked.putOff(about)) this.#tell(agent_id, about, PUT_OFF)
-    } else if (state === 'unanswered') this.#end(agent_id, about)
+      if (asked.putOff(about)) this.#tell(about, PUT_OFF)
+    } else if (state === 'unanswered') this.#end(about)
     else asked.settle(about)
   }
 
@@ -50,37 +50,42 @@ export class Unanswered {
   settleLeft(held: Origin[]): void {
     const known = new Set(held.map(origin => JSON.stringify(origin)))
     for (const { asked, bot } of this.#channels) {
-      for (const { agentId, origin } of asked.all) {
+      for (const { origin } of asked.all) {
         if (known.has(JSON.stringify(origin)) || bot(origin.accountId)?.isPassingOn(origin)) continue
-        this.#end(agentId, origin)
+        this.#end(origin)
       }
     }
   }
 
   /** Nothing more comes than what is on its way. */
-  #end(agentId: string, origin: Origin): void {
+  #end(origin: Origin): void {
+    if (!this.#hasBot(origin)) return
     const key = JSON.stringify(origin)
     if (this.#onTheWay.has(key)) this.#onTheWay.set(key, true)
-    else if (this.#channelOf(origin)!.asked.settle(origin)) this.#tellOnce(agentId, origin)
+    else if (this.#channelOf(origin)!.asked.settle(origin)) this.#tellOnce(origin)
   }
+
+  /** The question of a bot that is stopped stays open until somebody can be told again. */
+  #hasBot = (origin: Origin) => this.#channelOf(origin)?.bot(origin.accountId) !== undefined
 
   #channelOf = (origin: Origin | undefined) => this.#channels.find(({ id }) => id === origin?.channel)
 
   /** What a sender had asked by then is told with it; whoever tries again later has to hear of that as well. */
-  #tellOnce(agentId: string, origin: Origin): void {
+  #tellOnce(origin: Origin): void {
     for (const [key, at] of this.#toldAt) if (Date.now() - at >= ONCE_IN_MS) this.#toldAt.delete(key)
     const key = `${origin.accountId} ${origin.chatId} ${origin.threadId} ${origin.senderId}`
     const askedAt = this.#channelOf(origin)!.asked.at(origin)
     if (askedAt <= (this.#toldAt.get(key) ?? -1)) return
     this.#toldAt.set(key, Date.now())
-    this.#tell(agentId, origin, NO_ANSWER)
+    this.#tell(origin, NO_ANSWER)
   }
 
-  #tell(agentId: string, origin: Origin, words: string): void {
+  #tell(origin: Origin, words: string): void {
     const { accountId, chatId, threadId, chatType, messageId } = origin
     const channel = this.#channelOf(origin)!
-    // Whoever was shut out hears nothing more.
-    if (!isStillHeard(this.#channels, agentId, origin)) return
+    // Whoever was shut out hears nothing more. The chat may have gone to another companion.
+    const [route] = channel.routes.ofChat(accountId, chatId)
+    if (!route || !isStillHeard(this.#channels, route.agentId, origin)) return
     const answers = chatType === 'direct' ? undefined : messageId
     void channel.bot(accountId)?.tell({ chatId: channel.routes.idNow(accountId, chatId), threadId, answers }, words)
   }

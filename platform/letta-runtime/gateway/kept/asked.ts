@@ -4,7 +4,6 @@ import type { Origin } from '../platforms/platform.ts'
 import { KeptList } from './kept-file.ts'
 
 interface Question {
-  agentId: string
   origin: Origin
   /** When it was passed on. */
   at?: number
@@ -32,9 +31,8 @@ export class Asked {
     return this.#all
   }
 
-  add(agentId: string, origin: Origin): void {
-    if (!this.#all.some(known => isSame(known.origin, origin)))
-      this.#keep([...this.#all, { agentId, origin, at: Date.now() }])
+  add(origin: Origin): void {
+    if (!this.#all.some(known => isSame(known.origin, origin))) this.#keep([...this.#all, { origin, at: Date.now() }])
   }
 
   /** When it was passed on. */
