@@ -77,6 +77,8 @@ export async function write({ profile, ledger }: Household, companion: Companion
   try {
     await fieldOf(page).press('Control+End')
     await page.keyboard.insertText(`\nThis is ${mark}.\n${work}\n!say Here is ${answerTo(mark)}.`)
+    // While the account changes, the field takes nothing.
+    if (!(await fieldOf(page).inputValue()).includes(mark)) throw new Error('The field took nothing.')
   } catch (failure) {
     ledger.excuse('never typed', [mark])
     throw failure
