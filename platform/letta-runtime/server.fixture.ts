@@ -105,7 +105,7 @@ export class TestServer {
     const headers = { Authorization: `Bearer ${token}`, ...(clientKey && { [CLIENT_KEY]: clientKey }) }
     const socket = new WebSocket(this.url, { headers })
     await once(socket, 'open')
-    const folder = join(this.home, 'work')
+    const folder = join(this.home, 'garden')
     mkdirSync(folder, { recursive: true })
     return new TestClient(socket, folder)
   }
