@@ -6,3 +6,6 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
 
 export const recordOrNull = (value: unknown) => (isRecord(value) ? value : null)
+
+/** Nothing for what isn't a text. */
+export const textOf = (value: unknown) => (typeof value === 'string' ? value : '')

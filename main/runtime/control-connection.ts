@@ -1,4 +1,5 @@
 import { type AppServerClient, type AppServerOptions, type Frame, openAppServerClient } from '#letta-client'
+import { textOf } from '../../ground/is-record.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 
 /** Where the control connection goes. */
@@ -206,5 +207,3 @@ function ask(client: AppServerClient, type: string, body: Body, timeoutMs?: numb
   const isReply = (frame: Frame) => frame.type === `${type}_response` && frame.request_id === request_id
   return client.request({ type, request_id, ...body }, isReply, timeoutMs ? { timeoutMs } : {})
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')

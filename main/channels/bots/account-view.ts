@@ -1,7 +1,7 @@
 // A bot as a companion sees it: what the gateway says of it, joined with the application's record.
 import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
-import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
-import { type Bots, listOf, textOf } from './bots.ts'
+import { fieldsOf, isRecord, textOf } from '../../../ground/is-record.ts'
+import { type Bots, listOf } from './bots.ts'
 import { friendlyChannelError } from './start-failures.ts'
 
 /** As the gateway reports it; no field can be counted on. */

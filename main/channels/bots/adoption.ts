@@ -1,8 +1,9 @@
 // A bot that already answers for a companion, and has no owner on record, becomes that companion's when its page is seen.
 import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
+import { textOf } from '../../../ground/is-record.ts'
 import { boundAgentId, type GatewayAccount, nameOf } from './account-view.ts'
 import { gatewayAccounts, listChannelAccounts } from './accounts.ts'
-import { addressOf, type Bots, textOf } from './bots.ts'
+import { addressOf, type Bots } from './bots.ts'
 import { accountRoutes } from './routes.ts'
 
 /** Runs a change, or refuses it while a recovery copy is being made. */

@@ -34,7 +34,6 @@ export const knownCompanions = (bots: Bots) => bots.companionIds().catch(() => n
 export const mainChatOf = (agent_id: string) => ({ agent_id, conversation_id: 'default' })
 
 /** What the gateway gives as anything but text counts as empty. */
-export const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 

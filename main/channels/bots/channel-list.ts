@@ -5,8 +5,8 @@ import {
   type ChannelId,
   type ChannelSummary,
 } from '../../../bridge/records/channels.ts'
-import { fieldsOf } from '../../../ground/is-record.ts'
-import { type Bots, listOf, textOf } from './bots.ts'
+import { fieldsOf, textOf } from '../../../ground/is-record.ts'
+import { type Bots, listOf } from './bots.ts'
 
 const token = { key: 'token', label: 'Bot token', type: 'secret', required: true }
 const transcribe = { key: 'transcribe_voice', label: 'Transcribe voice messages', type: 'boolean' }

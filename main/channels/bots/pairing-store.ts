@@ -2,8 +2,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
-import { isRecord } from '../../../ground/is-record.ts'
-import { type BotAddress, type Bots, textOf } from './bots.ts'
+import { isRecord, textOf } from '../../../ground/is-record.ts'
+import type { BotAddress, Bots } from './bots.ts'
 import { replaceGatewayFile } from './parking.ts'
 
 const ATTEMPTS = 3

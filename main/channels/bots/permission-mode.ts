@@ -1,11 +1,11 @@
 // The application's permission mode, as Discord bots are told it.
 
 import type { ChannelId } from '../../../bridge/records/channels.ts'
-import { fieldsOf } from '../../../ground/is-record.ts'
+import { fieldsOf, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { GatewayAccount } from './account-view.ts'
 import { freshAccount } from './accounts.ts'
-import { addressOf, type Bots, textOf } from './bots.ts'
+import { addressOf, type Bots } from './bots.ts'
 
 export const takesChannelPermissionMode = (channelId: ChannelId) => channelId === 'discord'
 

@@ -1,11 +1,12 @@
 // Each time the gateway comes up, every bot is compared with its record, and started, parked or left alone.
 
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
+import { textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { boundAgentId, type GatewayAccount, nameOf } from './account-view.ts'
 import { freshAccount, gatewayAccounts } from './accounts.ts'
 import { type BotOwnershipRecord, NO_RECORD, neighboursAmong } from './bot-records.ts'
-import { addressOf, type BotAddress, type Bots, textOf } from './bots.ts'
+import { addressOf, type BotAddress, type Bots } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
 import { accountRoutes } from './routes.ts'
 import type { StartRetries } from './start-retries.ts'

@@ -1,11 +1,11 @@
 // A new bot for a companion: made, recorded, bound and started, or gone again.
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { NewBot } from '../../../bridge/requests/channels.ts'
-import { fieldsOf } from '../../../ground/is-record.ts'
+import { fieldsOf, textOf } from '../../../ground/is-record.ts'
 import { toAccount } from './account-view.ts'
 import { listChannelAccounts } from './accounts.ts'
 import { neighboursAmong } from './bot-records.ts'
-import { addressOf, type Bots, knownCompanions, mainChatOf, textOf } from './bots.ts'
+import { addressOf, type Bots, knownCompanions, mainChatOf } from './bots.ts'
 import { channelPermissionConfig } from './permission-mode.ts'
 import { friendlyChannelError } from './start-failures.ts'
 

@@ -1,6 +1,7 @@
 // Where a Discord bot's server messages go: all to the main chat, to a chat for each server, or to one for each channel.
 import type { ChatMode } from '../../../bridge/records/channels.ts'
-import { mainChatOf, textOf, withOwnedBot } from '../bots/bots.ts'
+import { textOf } from '../../../ground/is-record.ts'
+import { mainChatOf, withOwnedBot } from '../bots/bots.ts'
 import { ARCHIVED } from '../bots/disconnect.ts'
 import { accountRoutes, type GatewayRoute } from '../bots/routes.ts'
 import { type DiscordBots, discordBot, undoAfter } from './discord-bots.ts'

@@ -1,10 +1,8 @@
 // A tool server of the account, as the connectors screen lists it.
 import type { Connector, ConnectorTool } from '../../../bridge/requests/connectors.ts'
-import { isRecord } from '../../../ground/is-record.ts'
+import { isRecord, textOf } from '../../../ground/is-record.ts'
 import { estimatedTokens } from '../tools/tool-choice.ts'
 import type { AccountRecord, ToolList } from './account-lists.ts'
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 export function mapCloudConnector(
   server: AccountRecord,

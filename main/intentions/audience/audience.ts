@@ -1,7 +1,7 @@
 // Who can read a conversation. It counts as private only when the channel service has answered, and no bot reaches it.
 import { mainChatAgent, mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
-import { isRecord } from '../../../ground/is-record.ts'
+import { isRecord, textOf } from '../../../ground/is-record.ts'
 import type { Channels } from '../../channels/create-channels.ts'
 
 export const PRIVATE_CHAT = 'This conversation is private to this desktop app.'
@@ -31,7 +31,6 @@ const isBotRecord = (bot: unknown): bot is BotRecord =>
   [bot.ownerAgentId, bot.boundAgentId].every(id => id === null || typeof id === 'string') &&
   typeof bot.here === 'boolean'
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 const unknown = (reason: string): AudienceDecision => ({ audience: 'unknown', reason })
 const shared = (reason: string): AudienceDecision => ({ audience: 'shared', reason })
 

@@ -1,5 +1,6 @@
 // The little of GitHub that skills need: a repository's list of files, a commit, a file.
 import type { SkillSource } from '../../../bridge/requests/skills.ts'
+import { decoded } from '../../../ground/decoded.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { buildValue } from '../../settings/build-values.ts'
 import type { Clock } from '../../system/clock.ts'
@@ -27,14 +28,6 @@ export function parseGitHubUrl(link: string, site = buildValue('githubSiteUrl'))
   }
   const folder = path.replace(/\/+$/, '').replace(/(?:^|\/)SKILL\.md$/i, '')
   return { owner, repo: repo.replace(/\.git$/, ''), ref: decoded(ref), path: decoded(folder) }
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
 
 export class GitHub {

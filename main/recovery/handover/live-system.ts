@@ -1,12 +1,13 @@
 // The rooms that a handover changes, and the readings of them that its plan, inspection and read-backs share.
 import type { ChannelId } from '../../../bridge/records/channels.ts'
+import { textOf } from '../../../ground/is-record.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
 import type { Channels } from '../../channels/create-channels.ts'
 import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { RuntimeSchedules } from '../../schedules/runtime-schedules.ts'
 import type { RecoveryFences } from '../recovery-fences.ts'
-import { type Fields, rows, text } from './whole-fields.ts'
+import { type Fields, rows } from './whole-fields.ts'
 
 export interface LiveSystem {
   live: Live
@@ -48,7 +49,7 @@ export async function cutoverChannelRequest({ channels }: LiveSystem, type: stri
 export async function settledChannels(system: LiveSystem): Promise<string[]> {
   const { channels } = await cutoverChannelRequest(system, 'channels_list', {})
   await system.channels.whenSettled()
-  return rows(channels, 'Runtime channels').map(channel => text(channel.channel_id))
+  return rows(channels, 'Runtime channels').map(channel => textOf(channel.channel_id))
 }
 
 /**
@@ -64,7 +65,7 @@ export async function reviveGateway({ channels }: LiveSystem): Promise<void> {
 }
 
 const withBotId = (channelId: ChannelId, items: Fields[]): OfBot[] =>
-  items.map(item => ({ ...item, channelId, accountId: text(item.account_id) }))
+  items.map(item => ({ ...item, channelId, accountId: textOf(item.account_id) }))
 
 export async function accountsOn(system: LiveSystem, channelId: ChannelId, label = 'Runtime accounts') {
   const { accounts } = await cutoverChannelRequest(system, 'channel_accounts_list', { channel_id: channelId })

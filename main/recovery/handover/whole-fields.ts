@@ -12,8 +12,6 @@ export interface SnapshotView {
   readObject(hash: string): Promise<Buffer>
 }
 
-export const text = (value: unknown) => (typeof value === 'string' ? value : '')
-
 export const equal = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export function rows(value: unknown, label: string): Fields[] {

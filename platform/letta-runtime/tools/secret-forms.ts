@@ -1,3 +1,5 @@
+import { decoded } from '../../../ground/decoded.ts'
+
 // What the value of a secret may look like in a text, and whether any other text would have it by chance.
 
 /** A word, a number, or what mixes both in a way that people do: "GitHub", "oauth2", "4o", "01T10". */
@@ -79,17 +81,9 @@ export function partsOf(value: string): string[] {
 /** The password in an address, and as browsers send it; not one that is a common word. */
 function signInOf(address: string): string[] {
   const [, name = '', written = ''] = /^[a-z][\w+.-]*:\/\/([^\s/:@]*):([^\s/@]+)@/i.exec(address) ?? []
-  const password = outOfAddress(written)
+  const password = decoded(written)
   if (!isUnmistakable('password', password)) return []
-  return [written, ...formsOf(password), ...inBase64(Buffer.from(`${outOfAddress(name)}:${password}`))]
-}
-
-function outOfAddress(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return [written, ...formsOf(password), ...inBase64(Buffer.from(`${decoded(name)}:${password}`))]
 }
 
 /** Alone, and what is the same wherever it stands in a longer text. */

@@ -1,6 +1,7 @@
 // Dreaming: a helper reads what was said lately and keeps in the memory what will matter. It works beside the chat,
 // which stays idle.
 
+import { DREAM_PREFIX } from '../../../ground/dream-commit.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { CutOff, ModelFailure, plainText } from '../models/model.ts'
@@ -101,7 +102,7 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
         client: client ?? from?.client ?? '',
         unseen: true,
         toolset: mayWrite ? 'mind' : 'reading',
-        commitPrefix: 'merge(reflection): ',
+        commitPrefix: DREAM_PREFIX,
       },
       { type: 'reflection', description, prompt, background: true },
     )

@@ -1,3 +1,5 @@
+import { decoded } from '../../../ground/decoded.ts'
+
 /** As most programs make a heading's address from its words. */
 const addressOf = (heading: Element) =>
   heading.textContent
@@ -11,7 +13,7 @@ const addressOf = (heading: Element) =>
  * have footnotes with the same address, so it is looked for in the link's own text.
  */
 export function goToPlace(link: Element, address: string): boolean {
-  const name = decodedName(address.slice(1))
+  const name = decoded(address.slice(1))
   const text = link.closest('.markdown')
   const place =
     [...(text?.querySelectorAll('[id]') ?? [])].find(({ id }) => id === name) ??
@@ -21,12 +23,4 @@ export function goToPlace(link: Element, address: string): boolean {
   place.focus({ preventScroll: true })
   place.scrollIntoView({ block: 'center' })
   return true
-}
-
-function decodedName(name: string): string {
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name
-  }
 }

@@ -1,3 +1,4 @@
+import { decoded } from '../../../ground/decoded.ts'
 import { useStoreApi } from '../../store/use-app-store.tsx'
 import { INDEX } from './memory-paths.ts'
 
@@ -10,14 +11,6 @@ function linkedNote(isThere: IsThere, from: string, address: string): string | u
     .map(base => decoded(URL.parse(address, `memory:/${encodeURI(base)}`)?.pathname ?? '').replace(/^\/+/, ''))
     .flatMap(path => [path, `${path}.md`, `${path.replace(/\/+$/, '')}/${INDEX}`])
     .find(isThere)
-}
-
-function decoded(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
 }
 
 const OWN_LINK = /\[\[([^[\]\n|#]+)(?:#[^[\]\n|]*)?(?:\|([^[\]\n]*))?\]\]/g

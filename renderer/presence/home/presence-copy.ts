@@ -7,13 +7,13 @@ import type { PresenceChannelSummary } from '../../../bridge/requests/channels.t
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import type { MemoryCommit, MemoryCount } from '../../../bridge/requests/memory.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
+import { isDream, withoutDreamPrefix } from '../../../ground/dream-commit.ts'
 import { counted } from '../../ui/counted.ts'
 import { inOwnDirection } from '../../ui/own-direction.ts'
 import { ago } from '../../ui/relative-time.ts'
 import { scheduleTiming } from '../schedules/schedule-timing.ts'
 import { CALENDAR_DAYS, type ScheduleSummary, type Summary } from './presence-readings.ts'
 
-const DREAM = /^merge\(reflection\):\s*/i
 const PLACES = { local: 'Here on this computer', cloud: 'Here through Ruror Oviva', remote: 'Here through your server' }
 
 export function connectionLine(connection: ConnectionState | null): string {
@@ -55,8 +55,8 @@ export function presenceMemoryCopy(
   if (activity === 'unavailable') return `${files} Recent activity is unavailable.`
   const [latest] = activity
   if (!latest) return `${files} No recorded changes yet.`
-  const what = DREAM.test(latest.message) ? 'Dreamed' : 'Memory changed'
-  return `${what} ${sinceThen(latest.timestamp, now)} · ${compactText(latest.message.replace(DREAM, ''))}`
+  const what = isDream(latest.message) ? 'Dreamed' : 'Memory changed'
+  return `${what} ${sinceThen(latest.timestamp, now)} · ${compactText(withoutDreamPrefix(latest.message))}`
 }
 
 export function presenceScheduleCopy(

@@ -1,6 +1,6 @@
 // ChatGPT keeps a conversation as a tree: every edited prompt and regenerated reply begins a branch.
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../../ground/is-record.ts'
+import { isRecord, textOf } from '../../../../ground/is-record.ts'
 import {
   conversationOf,
   IMAGE,
@@ -10,7 +10,6 @@ import {
   nothingOmitted,
   type ParsedExport,
   spoken,
-  textOf,
   usableTime,
 } from './parsed-export.ts'
 

@@ -1,5 +1,5 @@
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../../ground/is-record.ts'
+import { isRecord, textOf } from '../../../../ground/is-record.ts'
 import {
   conversationOf,
   IMAGE,
@@ -9,7 +9,6 @@ import {
   nothingOmitted,
   type ParsedExport,
   spoken,
-  textOf,
   usableTime,
 } from './parsed-export.ts'
 

@@ -45,7 +45,6 @@ const hashId = (title: string, at: number | null) => sha256(`${title}\0${at ?? '
 
 // No field of an export can be counted on.
 
-export const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')

@@ -1,5 +1,6 @@
 // Compares every live schedule, bot and route with the plan and the snapshot.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import { textOf } from '../../../../ground/is-record.ts'
 import { channelBinding, channelConfigFingerprint } from '../../../backup/sources/channel-inventory.ts'
 import { sanitizeBackupState } from '../../../backup/sources/sanitize-state.ts'
 import { markOf, withoutMark } from '../../../schedules/copy-mark.ts'
@@ -7,7 +8,7 @@ import type { Stage } from '../journal/handover-adapter.ts'
 import { isOf, type LiveState, type LiveSystem, type OfBot, ownBotRecord } from '../live-system.ts'
 import { type HandoverPlan, isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { hasFields, INERT_SCHEDULE, isCopyOf, isPending, scheduleConfig } from '../planning/schedule-copies.ts'
-import { equal, type Fields, json, object, only, rows, type SnapshotView, text } from '../whole-fields.ts'
+import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../whole-fields.ts'
 
 const BINDING_DIVERGED = 'Default listener binding diverged from the recovery receipt'
 
@@ -117,7 +118,7 @@ function* sourceSchedules({ receipt, tasks }: Census, captured: Fields[]) {
 }
 
 /** As the person finds it. */
-const named = ({ name }: Fields) => `"${withoutMark(text(name)) || 'unnamed'}"`
+const named = ({ name }: Fields) => `"${withoutMark(textOf(name)) || 'unnamed'}"`
 
 const SO_GO_BACK = '(change it back or delete it, then try again)'
 

@@ -1,10 +1,11 @@
 // Makes one change. That its request answered proves nothing: it is read back afterwards.
+import { textOf } from '../../../../ground/is-record.ts'
 import { addressOf } from '../../../channels/bots/bots.ts'
 import { forgetDisconnectedPerson } from '../../../channels/bots/disconnect.ts'
 import { accountsOn, cutoverChannelRequest, isOf, type LiveSystem, tasksOf } from '../live-system.ts'
 import type { Binding } from '../planning/handover-plan.ts'
 import { findCopy, INERT_SCHEDULE, scheduleConfig } from '../planning/schedule-copies.ts'
-import { only, text } from '../whole-fields.ts'
+import { only } from '../whole-fields.ts'
 import type { HandoverMutation, MutationOf, StepContext } from './mutation.ts'
 
 export async function carryOut(mutation: HandoverMutation, { system, receipt, plan }: StepContext): Promise<unknown> {
@@ -28,7 +29,7 @@ export async function carryOut(mutation: HandoverMutation, { system, receipt, pl
     case 'copy-schedule-state': {
       const copy = await copyOf(mutation.sourceId)
       if (!copy) throw new Error('Recovery schedule missing')
-      return schedules.setSchedulePaused(text(copy.id), mutation.paused)
+      return schedules.setSchedulePaused(textOf(copy.id), mutation.paused)
     }
     case 'configure-schedule': {
       const copy = await copyOf(mutation.sourceId)

@@ -1,12 +1,12 @@
 // The changes that each step is made of, in their order.
 import type { HandoverAction } from '../../../../bridge/records/handover.ts'
 import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
+import { textOf } from '../../../../ground/is-record.ts'
 import { channelBinding } from '../../../backup/sources/channel-inventory.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
 import { type BotId, isOf, type LiveState, type OfBot, readLiveState } from '../live-system.ts'
 import { isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { findCopy, isPending } from '../planning/schedule-copies.ts'
-import { text } from '../whole-fields.ts'
 import type { HandoverMutation, StepContext } from './mutation.ts'
 
 /** What a handover wipes out and no snapshot holds. It is saved before the first change, for the rollback. */
@@ -119,7 +119,7 @@ function restoreSource(context: StepContext, state: LiveState, before: SourceBef
   const bots = remaining.filter(bot => !isUp(bot))
   /** The gateway can neither move nor remove the routes of a chat that has several. */
   const hasTopics = (chat: BotId & { chatId: string }) => state.routes.filter(isInChat(chat)).length > 1
-  const chatOf = (route: OfBot) => ({ ...botIdOf(route), chatId: text(route.chat_id) })
+  const chatOf = (route: OfBot) => ({ ...botIdOf(route), chatId: textOf(route.chat_id) })
   const toCopy = state.routes.filter(route => route.agent_id === receipt.target.agentId && bots.some(isOf(route)))
   const stuck = toCopy.map(chatOf).filter(hasTopics)
   const list: HandoverMutation[] = []

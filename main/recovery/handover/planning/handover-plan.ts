@@ -2,8 +2,9 @@
 import type { ChannelId } from '../../../../bridge/records/channels.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { ScheduleInput } from '../../../../bridge/requests/schedules.ts'
+import { textOf } from '../../../../ground/is-record.ts'
 import { type BotId, isOf, type OfBot } from '../live-system.ts'
-import { type Fields, json, object, only, rows, type SnapshotView, text } from '../whole-fields.ts'
+import { type Fields, json, object, only, rows, type SnapshotView } from '../whole-fields.ts'
 
 export interface Binding {
   agentId: string
@@ -58,7 +59,7 @@ export async function makePlan(
   }
   const running = await activity(bots.map((bot, index) => ({ ...bot, running: captured[index]!.running })))
   return {
-    sourceSchedules: schedules.filter(({ status }) => status === 'active').map(({ id }) => text(id)),
+    sourceSchedules: schedules.filter(({ status }) => status === 'active').map(({ id }) => textOf(id)),
     accounts: bots.map((bot, index) => ({ ...bot, originallyRunning: running[index]! })),
     routes,
     scheduleCopies: schedules
@@ -77,28 +78,28 @@ function mapping({ source, mappings }: RecoveryReceipt, conversation: string): s
 
 function plannedRoute(receipt: RecoveryReceipt, route: Fields): PlannedRoute {
   if (route.error) throw new Error('Source route capture was incomplete')
-  if (![route.channelId, route.accountId, route.chatId].every(text) || route.threadId) {
+  if (![route.channelId, route.accountId, route.chatId].every(textOf) || route.threadId) {
     throw new Error('Source route identity is incomplete or threaded route updates are unsupported')
   }
   return {
     channelId: route.channelId as ChannelId,
-    accountId: text(route.accountId),
-    chatId: text(route.chatId),
-    sourceConversationId: text(route.conversationId) || 'default',
-    targetConversationId: mapping(receipt, text(route.conversationId)),
+    accountId: textOf(route.accountId),
+    chatId: textOf(route.chatId),
+    sourceConversationId: textOf(route.conversationId) || 'default',
+    targetConversationId: mapping(receipt, textOf(route.conversationId)),
   }
 }
 
 function plannedBot(receipt: RecoveryReceipt, bot: Fields): Omit<PlannedBot, 'originallyRunning'> {
   const { source, target } = receipt
   const binding = object(bot.binding)
-  const conversationId = text(binding.conversationId)
-  if (!text(bot.channelId) || !text(bot.accountId) || binding.agentId !== source.agentId || !conversationId) {
+  const conversationId = textOf(binding.conversationId)
+  if (!textOf(bot.channelId) || !textOf(bot.accountId) || binding.agentId !== source.agentId || !conversationId) {
     throw new Error('Source listener has an unknown or shared default binding')
   }
   return {
     channelId: bot.channelId as ChannelId,
-    accountId: text(bot.accountId),
+    accountId: textOf(bot.accountId),
     sourceBinding: { agentId: source.agentId, conversationId },
     targetBinding: { agentId: target.agentId, conversationId: mapping(receipt, conversationId) },
   }
@@ -106,17 +107,17 @@ function plannedBot(receipt: RecoveryReceipt, bot: Fields): Omit<PlannedBot, 'or
 
 function scheduleCopy(receipt: RecoveryReceipt, schedule: Fields): ScheduleCopy {
   const { id, agentId, recurring, prompt, scheduledFor } = schedule
-  const isWhole = text(id) && text(schedule.cron) && typeof recurring === 'boolean' && typeof prompt === 'string'
+  const isWhole = textOf(id) && textOf(schedule.cron) && typeof recurring === 'boolean' && typeof prompt === 'string'
   if (!isWhole || agentId !== receipt.source.agentId) throw new Error('Source schedule configuration is incomplete')
   return {
-    sourceId: text(id),
-    conversationId: mapping(receipt, text(schedule.conversationId)),
+    sourceId: textOf(id),
+    conversationId: mapping(receipt, textOf(schedule.conversationId)),
     active: schedule.status === 'active',
     config: {
-      name: text(schedule.name),
-      description: text(schedule.description),
-      cron: text(schedule.cron),
-      timezone: text(schedule.timezone),
+      name: textOf(schedule.name),
+      description: textOf(schedule.description),
+      cron: textOf(schedule.cron),
+      timezone: textOf(schedule.timezone),
       recurring,
       prompt,
       scheduledFor: typeof scheduledFor === 'string' ? scheduledFor : null,

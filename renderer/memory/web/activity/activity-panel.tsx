@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
+import { isDream } from '../../../../ground/dream-commit.ts'
 import { counted } from '../../../ui/counted.ts'
 import { arrowList } from '../../../ui/keyboard/arrow-list.ts'
 import { Card } from '../../../ui/layout/card.tsx'
@@ -9,7 +10,7 @@ import { Failure } from '../../../ui/states/failure.tsx'
 import { Loading } from '../../../ui/states/loading.tsx'
 import { TextLink } from '../../../ui/text-link.tsx'
 import { PanelHeading } from '../panel-parts.tsx'
-import { dreamSummary, isDream, whenAndWho } from './commits.ts'
+import { dreamSummary, whenAndWho } from './commits.ts'
 import { CommitChanges, DreamChanges } from './diff-view.tsx'
 import { Heatmap } from './heatmap.tsx'
 import { localDateKey } from './heatmap-grid.ts'
@@ -19,7 +20,7 @@ const LISTED_COMMITS = 200
 
 export function ActivityPanel({ activity }: { activity: Activity }) {
   const { commits, error, day, dreamsOnly } = activity
-  const dreams = useMemo(() => commits?.filter(isDream) ?? [], [commits])
+  const dreams = useMemo(() => commits?.filter(({ message }) => isDream(message)) ?? [], [commits])
   const visible = useMemo(() => {
     const chosen = dreamsOnly ? dreams : (commits ?? [])
     return day === null ? chosen : chosen.filter(({ timestamp }) => localDateKey(new Date(timestamp)) === day)
@@ -69,7 +70,7 @@ function LastDream({ activity, dream, count }: { activity: Activity; dream: Memo
 
 function CommitRow({ activity, commit }: { activity: Activity; commit: MemoryCommit }) {
   const open = activity.isOpen(commit.sha, false)
-  const dream = isDream(commit)
+  const dream = isDream(commit.message)
   return (
     <li>
       <button

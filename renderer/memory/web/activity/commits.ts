@@ -1,13 +1,9 @@
 // What is said about a memory's commits.
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
+import { withoutDreamPrefix } from '../../../../ground/dream-commit.ts'
 import { ago } from '../../../ui/relative-time.ts'
 
-/** A companion's own pass of reflection over its memory. */
-const DREAM = /^merge\(reflection\):\s*/i
-
-export const isDream = ({ message }: MemoryCommit) => DREAM.test(message)
-
-export const dreamSummary = ({ message }: MemoryCommit) => message.replace(DREAM, '') || 'A dream'
+export const dreamSummary = ({ message }: MemoryCommit) => withoutDreamPrefix(message) || 'A dream'
 
 export const newestFirst = (commits: MemoryCommit[]) => commits.toSorted((a, b) => b.timestamp - a.timestamp)
 
