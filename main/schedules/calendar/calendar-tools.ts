@@ -9,7 +9,8 @@ import type { Calendar } from './calendar.ts'
 /** These run without asking; the person approves each deletion. */
 const CALENDAR_FREE_TOOLS = ['calendar_list', 'calendar_add', 'calendar_update']
 
-const LISTED_MS = 14 * 86_400_000
+const DAY_MS = 86_400_000
+const LISTED_MS = 14 * DAY_MS
 const MAX_LINES = 200
 
 const EVENT_FIELDS = {
@@ -75,6 +76,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const hasHour = !stored.allDay && !validCalendarDate(stored.start)
     if (hasHour && fields.start !== undefined && validCalendarDate(fields.start)) {
       Object.assign(fields, movedTo(fields.start, fields.end, stored, args.all_day === true))
+    } else if (fields.start !== undefined && fields.end === undefined) {
+      fields.end = endAfterMove(fields.start, fields.allDay === true, stored)
     }
     const { title, revision } = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
     return `Updated "${title}" (now revision ${revision}).`
@@ -141,14 +144,26 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   for (const name of ['title', 'start', 'end', 'location', 'notes'] as const) {
     if (args[name] !== undefined) fields[name] = asText(args[name])
   }
-  const { all_day: allDay, reminder_minutes: minutes } = args
+  const { all_day: allDay, reminder_minutes: reminder } = args
   // A date without a time is a whole day, also for a model that fills in every field.
   if (fields.start !== undefined && validCalendarDate(fields.start)) fields.allDay = true
   else if (allDay !== undefined || fields.start !== undefined) fields.allDay = allDay === true
-  if (minutes !== undefined) {
+  if (reminder !== undefined) {
+    // Many a model writes its numbers as text.
+    const minutes = typeof reminder === 'string' && reminder.trim() !== '' ? Number(reminder) : reminder
+    if (Number.isNaN(minutes)) throw new Error('"reminder_minutes" must be a number.')
     fields.reminderMinutes = typeof minutes === 'number' ? Math.max(0, Math.round(minutes)) : null
   }
   return fields
+}
+
+/** What is moved to another day keeps its length: it would last until the day that it was on. */
+function endAfterMove(start: string, allDay: boolean, { end, ...stored }: CalendarEvent): string | null {
+  const [from, before] = [parseDateTime(start), parseDateTime(stored.start)]
+  if (!end || Number.isNaN(from) || localDate(from) === localDate(before)) return end
+  if (allDay !== stored.allDay) return null
+  const length = parseDateTime(end) - before
+  return allDay ? localDate(localMidnight(start, Math.round(length / DAY_MS))) : iso(from + length)
 }
 
 /** A timed event that is given another date keeps its hour and its length, unless it shall be a whole day. */

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { bounds } from '../../../bridge/calendar-time.ts'
+import type { CalendarEvent } from '../../../bridge/requests/calendar.ts'
 import { calendarFixture, liveIn } from '../calendar.fixture.ts'
 import { calendarToolLender } from './calendar-tools.ts'
 
@@ -158,15 +159,30 @@ test.each<[string, object, string, string | null]>([
   expect(bounds(moved!.start, moved!.end, allDay)).toEqual(bounds(start, end, allDay))
 })
 
+test.each([
+  ['2026-10-27T20:00', '2026-10-27T22:00', '2026-10-20T19:00', '2026-10-20T21:00'],
+  ['2026-10-20T20:00', '2026-10-20T22:00', '2026-10-27T20:00', '2026-10-27T22:00'],
+  ['2026-10-20T20:00', '2026-10-20T22:00', '2026-10-20T19:00', '2026-10-20T22:00'],
+  ['2026-11-02', '2026-11-09', '2026-10-22', '2026-10-29'],
+  ['2026-10-22', '2026-10-23', '2026-10-21T20:00', null],
+])('from %s until %s, and moved to %s, an event ends at %s', async (start, end, to, until) => {
+  const { call, add, written } = sharedCalendar()
+  const { id } = add('Dinner', start, { end, allDay: !start.includes('T') })
+  expect(await call('update', { id, revision: 1, start: to })).toMatch(/^Updated/)
+  const [{ start: from, end: last, allDay }] = written().events as [CalendarEvent]
+  expect(bounds(from, last, allDay)).toEqual(bounds(to, until, allDay))
+})
+
 test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
   expect(await call('list')).toBe('Nothing in the calendar for that time.')
   expect(await call('list', { from: 'soon' })).toBe('Failed: Use dates like 2026-10-14 or 2026-10-14T09:00.')
   expect(await call('add')).toBe('Failed: Give the event a title.')
-  for (const reminder_minutes of [7.6, -5, '10'])
+  for (const reminder_minutes of [7.6, -5, '10', ''])
     await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes })
-  expect(written().events.map(event => event.reminderMinutes)).toEqual([8, 0, null])
+  expect(written().events.map(event => event.reminderMinutes)).toEqual([8, 0, 10, null])
+  expect(await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes: 'soon' })).toMatch(/must be a number/)
 
   const more = { allDay: true, end: '2026-10-17', location: 'Lisbon', reminderMinutes: 1440, remindAgentId: 'ada' }
   const { id } = add('Journey', '2026-10-14', more)
