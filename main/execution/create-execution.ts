@@ -19,7 +19,11 @@ export function createExecution({ live, program, channels }: Needs) {
     forLowerRooms: {
       setComputerListener: listener.setComputerListener,
       releaseAllMoveDestinations: (reason: string) => execution.moves.releaseAllMoveDestinations(reason),
-      resumeMoveWatching: () => execution.moves.resumeMoveWatching(),
+      resumeMoveWatching() {
+        // What was chosen while the account was out of reach, or another backend in use.
+        void execution.permissions.applyMode()
+        return execution.moves.resumeMoveWatching()
+      },
     },
     atQuit: { cancel: [listener.shutdownComputerListener], close: [listener.computerListenerStopped] },
   }

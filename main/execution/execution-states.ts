@@ -63,10 +63,10 @@ export class ExecutionStates {
     return computer ? { kind: 'computer', ...computer } : { kind: 'desktop' }
   }
 
-  /** The chats whose last reply was begun from here at another place. */
-  leftElsewhere(): string[] {
+  /** Of the chats whose last reply was begun from here at another place. */
+  leftElsewhere(): ExecutionState[] {
     this.#synchronize()
-    return [...this.#states].filter(([, { provenance }]) => provenance === 'selected').map(([chatId]) => chatId)
+    return [...this.#states.values()].filter(({ provenance }) => provenance === 'selected')
   }
 
   /** Whether the connection is, or was, this application's own runtime. */

@@ -82,7 +82,7 @@ export class CloudClient implements CloudAgentClient {
   })
 
   resumeSession(id: string, options: SessionOptions = {}): Session {
-    const { apiKey, baseUrl, WebSocket } = this.#options
+    const { apiKey, baseUrl, clientId, WebSocket } = this.#options
     const place = options.computer ? `${encodeURIComponent(options.computer.connectionId)}/session` : 'session'
     const line = new Line(() => ({
       url: `${baseAddress(baseUrl).replace(/^http/, 'ws')}/v1/environments/${place}`,
@@ -90,10 +90,11 @@ export class CloudClient implements CloudAgentClient {
       WebSocket: options.WebSocket ?? WebSocket,
     }))
     this.#lines.add(line)
-    return new AgentSession(line, id, options, () => {
+    const hangUp = () => {
       this.#lines.delete(line)
       return line.close()
-    })
+    }
+    return new AgentSession(line, id, options, hangUp, clientId)
   }
 
   query(options: QueryOptions): Query {

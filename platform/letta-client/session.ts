@@ -37,8 +37,8 @@ export class AgentSession implements Session {
   readonly #closing = Promise.withResolvers<never>()
   #closed = false
 
-  /** `hangUp` ends a line that serves this session alone. */
-  constructor(line: Line, id: string, options: SessionOptions, hangUp?: () => Promise<void>) {
+  /** `hangUp` ends a line that serves this session alone, and `clientId` says whose that is. */
+  constructor(line: Line, id: string, options: SessionOptions, hangUp?: () => Promise<void>, clientId?: string) {
     this.#line = line
     this.#hangUp = hangUp
     this.#tools = new ClientTools(options.tools ?? [], line)
@@ -48,7 +48,11 @@ export class AgentSession implements Session {
     this.#chat = chatOf(runtime)
     line.listen(this.#chat, this)
     this.#closing.promise.catch(() => {})
-    this.#started = this.#start({ ...runtime, ...startFields(options) })
+    this.#started = this.#start({
+      ...runtime,
+      ...startFields(options),
+      ...(clientId && { client_info: { id: clientId } }),
+    })
     // Whoever uses a session that can't be opened is told then.
     this.#started.catch(() => this.#stream.end())
   }

@@ -14,10 +14,10 @@ export interface Line {
 export class Connection {
   /**
    * The application that it belongs to: all of its sockets have the same, also after a restart. What somebody begins on a
-   * server for several people has their tools and their permission mode, and nobody else's.
+   * server for several people has their tools and their permission mode, and nobody else's. A session of an account says
+   * so when it starts; one that doesn't is a client of its own.
    */
-  readonly client: string
-  /** All sessions of an account are the same person's, though each is a client of its own. */
+  client: string
   readonly isOfAccount: boolean
   private readonly line: Line
   /** Of a session that is being opened: what its client sends meanwhile waits for it. */
@@ -72,11 +72,6 @@ export class Audience {
 
   broadcast(frame: PushedFrame): void {
     this.tell(frame, () => true)
-  }
-
-  /** Whether the permission mode of another client is this one's to change: on an account, when its session has gone. */
-  succeeds({ isOfAccount }: Connection, other: string): boolean {
-    return isOfAccount && ![...this.connections].some(({ client }) => client === other)
   }
 
   /** Streamed pieces are many: each is written as text once, however many hear it. */

@@ -16,7 +16,7 @@ export async function executionClient(live: Live): Promise<CloudAgentClient> {
   if (!token) throw new Error('Sign in to Ruror Oviva before choosing a computer.')
   const baseUrl = apiBaseUrl || live.connection.cloudLink?.baseUrl || lettaCloudApiUrl()
   const WebSocket: SocketClass = helperAwareWebSocket(live.helpers)
-  return createAgentClient({ backend, apiKey: token, baseUrl, WebSocket })
+  return createAgentClient({ backend, apiKey: token, baseUrl, clientId: live.settings.ownDeviceId(), WebSocket })
 }
 
 export const closeClient = (client: { close(): Promise<void> } | undefined) => void client?.close().catch(() => {})
@@ -31,21 +31,29 @@ export async function withExecutionClient<Result>(
 
 /** One for each device, by name. */
 export const listExecutionComputers = (live: Live): Promise<ComputerSummary[]> =>
-  withExecutionClient(live, async ({ computers }) => {
-    const byDevice = new Map<string, ComputerRecord>()
-    const cursors = new Set<string>()
-    for (let after: string | undefined; ; ) {
-      const { connections, hasNextPage } = await computers.list({ limit: PAGE, onlineOnly: false, after })
-      for (const record of connections) {
-        const kept = byDevice.get(record.deviceId)
-        if (record.deviceId && (!kept || preferRegistration(record, kept))) byDevice.set(record.deviceId, record)
-      }
-      if (!hasNextPage) return [...byDevice.values()].map(summaryOf).sort((a, b) => a.name.localeCompare(b.name))
-      after = connections.at(-1)?.id
-      if (!after || cursors.has(after)) throw new Error("Letta's computer list did not advance. Refresh and try again.")
-      cursors.add(after)
+  withExecutionClient(live, async client =>
+    (await readComputers(client, false)).map(summaryOf).sort((a, b) => a.name.localeCompare(b.name)),
+  )
+
+/** One for each device. */
+export async function readComputers(
+  { computers }: Pick<CloudAgentClient, 'computers'>,
+  onlineOnly: boolean,
+): Promise<ComputerRecord[]> {
+  const byDevice = new Map<string, ComputerRecord>()
+  const cursors = new Set<string>()
+  for (let after: string | undefined; ; ) {
+    const { connections, hasNextPage } = await computers.list({ limit: PAGE, onlineOnly, after })
+    for (const record of connections) {
+      const kept = byDevice.get(record.deviceId)
+      if (record.deviceId && (!kept || preferRegistration(record, kept))) byDevice.set(record.deviceId, record)
     }
-  })
+    if (!hasNextPage) return [...byDevice.values()]
+    after = connections.at(-1)?.id
+    if (!after || cursors.has(after)) throw new Error("Letta's computer list did not advance. Refresh and try again.")
+    cursors.add(after)
+  }
+}
 
 /** The connection of a computer that is online. */
 export const liveConnection = ({ status, connectionId }: ComputerRecord): string | null =>

@@ -1,14 +1,12 @@
-// What was begun from here at another place goes on when its line is lost, and when this application ends. A permission
-// that the person takes back is taken back there too. Who watches a chat changes nothing in it, so each of them gets a
-// session of its own for a moment.
-import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
-import { currentAccount, isRefusal } from '../account.ts'
-import { closeClient, executionClient } from '../computers/registry.ts'
+// What was begun from here at another place goes on when its line is lost, and when this application ends. The person's
+// permission mode holds for it all the same, so every place is told, whatever is known to run there.
+import type { CloudAgentClient } from '#letta-client'
+import type { ExecutionState } from '../../../bridge/records/execution.ts'
+import { accountCheck } from '../account.ts'
+import { closeClient, executionClient, liveConnection, readComputers } from '../computers/registry.ts'
 import type { ExecutionFacts } from '../execution-base.ts'
-import { harnessConnection, isQuiet, soleStatus } from '../owner/owner-evidence.ts'
-import { executionScope, readRuntimeStatus } from '../owner/ownership.ts'
 
-const AGAIN_MS = 10_000
+const AGAIN_MS = 30_000
 
 export class PermissionsElsewhere {
   readonly #execution: ExecutionFacts
@@ -20,58 +18,81 @@ export class PermissionsElsewhere {
 
   /** Brings the person's permission mode to every place, as soon as it can be reached. Never fails. */
   async applyMode(): Promise<void> {
-    const { live, states } = this.#execution
+    const { live } = this.#execution
     const choice = {}
     this.#latest = choice
-    const account = currentAccount(live)
-    if (live.settings.getConnectionConfig().backend !== 'cloud') return
-    for (let chats = states.leftElsewhere(), isFirst = true; ; isFirst = false) {
-      const told = await Promise.all(chats.map(chatId => this.#tell(chatId).then(() => true, isRefusal)))
-      chats = chats.filter((_, index) => !told[index])
-      if (chats.length === 0 || this.#latest !== choice || currentAccount(live) !== account) return
-      if (isFirst) this.#warn(chats)
+    // The next connection begins with it.
+    if (!live.connection.cloudLink) return
+    const isSameAccount = accountCheck(live)
+    const isLatest = () => this.#latest === choice && isSameAccount()
+    const told = new Set<string>()
+    for (let isFirst = true; isLatest(); isFirst = false) {
+      const missed = await this.#tellAll(told)
+      if (missed.length === 0 || !isLatest()) return
+      if (isFirst) this.#warn(missed)
       await new Promise<void>(resolve => live.clock.after(AGAIN_MS, resolve))
     }
   }
 
   /** Of a chat in which nothing is known to run there is nothing to say. */
-  #warn(chats: string[]): void {
-    const { live, states } = this.#execution
-    const running = chats.filter(chatId => live.turns.has(chatId) || live.destinationWatch(chatId)?.running)
-    const names = running.map(chatId => states.getExecutionState(chatId).observed?.name ?? 'The other place')
+  #warn(missed: ExecutionState[]): void {
+    const { live } = this.#execution
+    const isRunning = ({ conversationId: chatId }: ExecutionState) => {
+      const turn = live.turns.get(chatId)
+      // Its own session tells it while there is one.
+      return turn ? turn.handoffBlocked : live.destinationWatch(chatId)?.running
+    }
+    const names = missed.filter(isRunning).map(({ observed }) => observed?.name ?? 'The other place')
     if (names.length === 0) return
     const places = [...new Set(names)].join(' and ')
     const text = `${places} can't be reached now. Until then, what runs there keeps the permissions that it had.`
     live.emit({ type: 'notice', text })
   }
 
-  async #tell(chatId: string): Promise<void> {
-    const { live } = this.#execution
-    const turn = live.turns.get(chatId)
-    // Its own session tells it.
-    if (turn && !turn.handoffBlocked) return
-    const link = live.connection.cloudLink
-    if (!link) throw new Error('Ruror Oviva is not connected.')
-    const scope = await executionScope(live, chatId)
-    const entry = soleStatus(await readRuntimeStatus(link, scope), scope)
-    const connectionId = entry && !isQuiet(entry) ? harnessConnection(entry) : null
-    if (!connectionId?.startsWith('conn-')) {
-      if (turn) throw new Error('Its place may have been cut off, and be back.')
-      return
-    }
-    const client = await executionClient(live)
-    const session = client.resumeSession(mainChatAgent(chatId) ?? chatId, {
-      computer: { connectionId },
-      permissionMode: 'standard',
-      // Whoever follows the chat asks the person.
-      canUseTool: async () => undefined,
-    })
+  /** Adds to `told` the connections that have heard it now. Gives the chats that were left where nobody has. */
+  async #tellAll(told: Set<string>): Promise<ExecutionState[]> {
+    const { live, states } = this.#execution
+    const left = states.leftElsewhere()
+    let client: CloudAgentClient | undefined
     try {
-      await session.ready()
-      await session.setPermissionMode(live.settings.getPermissionMode())
+      client = await executionClient(live)
+      const online = await readComputers(client, true)
+      // No list has the sandboxes, and what ran in one that is gone has ended with it.
+      const sandboxes = left.flatMap(
+        ({ selected, selectedConnectionId: id }) => (selected.kind === 'cloud' && id) || [],
+      )
+      const connections = new Set([...online.flatMap(computer => liveConnection(computer) ?? []), ...sandboxes])
+      await this.#tell(
+        client,
+        [...connections].filter(id => id.startsWith('conn-') && !told.has(id)),
+        told,
+      )
+      const reached = new Set(online.filter(one => told.has(liveConnection(one) ?? '')).map(({ deviceId }) => deviceId))
+      return left.filter(({ selected }) => selected.kind === 'computer' && !reached.has(selected.deviceId))
+    } catch {
+      return left
     } finally {
-      closeClient(session)
       closeClient(client)
     }
+  }
+
+  async #tell(client: CloudAgentClient, connections: string[], told: Set<string>): Promise<void> {
+    if (connections.length === 0) return
+    // A place takes it for all chats, and this one need not be there.
+    const [agent] = await client.agents.list({ limit: 1 })
+    if (!agent) return
+    const mode = this.#execution.live.settings.getPermissionMode()
+    const tell = async (connectionId: string) => {
+      // Without any choice of its own a session changes nothing else in the chat.
+      const session = client.resumeSession(agent.id, { computer: { connectionId } })
+      try {
+        await session.ready()
+        await session.setPermissionMode(mode)
+        told.add(connectionId)
+      } finally {
+        closeClient(session)
+      }
+    }
+    await Promise.allSettled(connections.map(tell))
   }
 }

@@ -27,6 +27,8 @@ export interface CloudClientOptions {
   apiKey: string
   /** The service's address; absent: LETTA_BASE_URL of the environment. */
   baseUrl?: string
+  /** By it a computer of the account knows all sessions of this application, also after its next start. */
+  clientId?: string
   WebSocket?: SocketClass
   /** Makes every HTTP request in place of the library's own. */
   fetch?: typeof globalThis.fetch

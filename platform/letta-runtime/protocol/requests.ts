@@ -31,7 +31,8 @@ export interface RuntimeStartRequest {
   /** Empty when only the conversation is known. */
   agent_id: string
   conversation_id: string
-  client_info?: { name: string; version?: string }
+  /** The application, on a line that doesn't tell it: that of an account's session. */
+  client_info?: { id: string }
   force_device_status?: boolean
   /** The state frames (and with `recover_approvals` the open approvals) come before the reply; always so here. */
   wait_for_replay?: boolean

@@ -96,7 +96,6 @@ async function serveOver(socket: WebSocket, service: Service, name: string, onli
       send({ type: 'session_closed', session })
     }
     const line = { isOpen, send: (frame: string) => send({ type: 'session_frame', session, frame }), drop }
-    // A session's permission mode holds for what it begins. Once it has gone, the person changes that by another.
     clients.set(session, service.accept(line, session, true))
   }
   const { promise: ended, resolve, reject } = Promise.withResolvers<void>()

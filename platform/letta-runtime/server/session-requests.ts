@@ -29,6 +29,8 @@ export const sessionRequests: Handlers = {
 
   async runtime_start(call) {
     const { runtime, chats, connection, frame } = call
+    const { id } = record(frame.client_info)
+    if (connection.isOfAccount && typeof id === 'string' && id) connection.client = id
     const scope = await startedScope(call)
     const observes = frame.preserve_skill_sources === true
     connection.listen(scope, observes)
@@ -76,9 +78,10 @@ export const sessionRequests: Handlers = {
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
-    const { connection, runtime } = call
-    const isTheirs = (client: string) => runtime.audience.succeeds(connection, client)
-    call.chats.loop(scopeOf(call)).setMode(connection.client, mode, isTheirs)
+    const { chats, connection } = call
+    chats.loop(scopeOf(call)).setMode(connection.client, mode)
+    // An application can't know all that goes on at another computer, and tells it once for everything.
+    if (connection.isOfAccount) for (const loop of chats.all) loop.setMode(connection.client, mode)
     return {}
   },
 

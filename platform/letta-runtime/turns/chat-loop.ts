@@ -144,10 +144,8 @@ export class ChatLoop {
     return this.modes.get(client) ?? 'standard'
   }
 
-  /** `isTheirs` tells of other clients whether they are to have it too. */
-  setMode(client: string, mode: PermissionMode, isTheirs = (_other: string) => false): void {
+  setMode(client: string, mode: PermissionMode): void {
     this.modes.set(client, mode)
-    for (const other of this.modes.keys()) if (isTheirs(other)) this.modes.set(other, mode)
     void this.approvals.review()
   }
 

@@ -56,20 +56,24 @@ export class Chats {
       newMessageId: () => store.newMessageId(),
       report: status => {
         void store.reportActivity?.(scope, status)
-        this.onActivity([...this.loops.values()].some(loop => loop.working))
+        this.onActivity(this.all.some(loop => loop.working))
       },
     })
   }
 
   get guests() {
-    return [...this.loops.values()].flatMap(loop => loop.guests.map(guest => ({ agentId: loop.scope.agent_id, guest })))
+    return this.all.flatMap(loop => loop.guests.map(guest => ({ agentId: loop.scope.agent_id, guest })))
   }
 
   async dismiss(isGone: (guest: Guest) => boolean): Promise<void> {
-    await Promise.all([...this.loops.values()].map(loop => loop.dismiss(isGone)))
+    await Promise.all(this.all.map(loop => loop.dismiss(isGone)))
   }
 
-  of = (agentId: string) => [...this.loops.values()].filter(({ scope }) => scope.agent_id === agentId)
+  get all(): ChatLoop[] {
+    return [...this.loops.values()]
+  }
+
+  of = (agentId: string) => this.all.filter(({ scope }) => scope.agent_id === agentId)
 
   forget(scope: Scope): void {
     this.loops.delete(scopeKey(scope))
@@ -98,6 +102,6 @@ export class Chats {
 
   /** Stops every turn; what is running is closed off in the transcript. */
   async stop(): Promise<void> {
-    await Promise.allSettled([...this.loops.values()].map(loop => loop.abort(CLOSED)))
+    await Promise.allSettled(this.all.map(loop => loop.abort(CLOSED)))
   }
 }

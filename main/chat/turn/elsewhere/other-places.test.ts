@@ -122,7 +122,8 @@ test('a reply that goes on at another place without its line is shown and stoppe
   await passUntil(() => expect(execution.executionView(chatId).controls).toEqual({ stop: 'available' }), 500)
   expect(eventsOf('approval.requested')).toEqual([])
   settings.updateSettings({ permissionMode: 'standard' })
-  cloud.fail(`GET /v1/agents/${agentId}/runtime-status`, { status: 503 }, 1)
+  // The client asks three times.
+  cloud.fail('GET /v1/environments', { status: 503 }, 3)
   applyPermissionMode(road)
   await eventually(() =>
     expect(eventsOf('notice')).toMatchObject([{ text: expect.stringMatching(/^Desk can't be reached now/) }]),
@@ -132,6 +133,31 @@ test('a reply that goes on at another place without its line is shown and stoppe
   await passUntil(() => expect(eventsOf('turn.finished').at(-1)?.stopped).toBe(true), 100)
   expect(existsSync(join(desk.home, 'here'))).toBe(false)
 })
+
+test.each(['its session has been closed', 'the chat has left', 'this application was closed'])(
+  'a permission is taken back from a helper that works alone at another computer, when %s',
+  async since => {
+    const fixture = await placesFixture({ permissionMode: 'unrestricted' })
+    const { agentId, clock, computer, move, say, road, live, settings, eventsOf, execution, chatId, passUntil } =
+      fixture
+    const desk = await computer()
+    await move(desk.placeId)
+    const prompt = '!pause 3000\n!call Bash {"command":"touch here"}\n!say Touched.'
+    const task = JSON.stringify({ description: 'Look', prompt, run_in_background: true })
+    await say(agentId, `!call Task ${task}\n!say It is on its way.`)
+    clock.advance(360_000)
+    expect(live.remoteHelperSessions.size).toBe(0)
+    if (since === 'the chat has left') await move('app')
+    settings.updateSettings({ permissionMode: 'standard' })
+    if (since === 'this application was closed') await live.connection.reconnect()
+    else applyPermissionMode(road)
+    await passUntil(async () => {
+      await execution.getConversationExecution(chatId)
+      expect(eventsOf('approval.requested')).toHaveLength(1)
+    }, 500)
+    expect(existsSync(join(desk.home, 'here'))).toBe(false)
+  },
+)
 
 test('a helper at another place asks the person, before and after the reply that sent it has ended', async () => {
   const fixture = await placesFixture()
