@@ -6,6 +6,7 @@ import { Choice } from '../ui/forms/choice.tsx'
 import { scrollsByKeys } from '../ui/keyboard/scrolls-by-keys.ts'
 import { Failure } from '../ui/states/failure.tsx'
 import { Loading } from '../ui/states/loading.tsx'
+import { WrittenText } from '../ui/written-text.tsx'
 import { staticPage } from './static-page.ts'
 
 export type FileMode = 'rendered' | 'source'
@@ -65,7 +66,7 @@ function Content({ path, text, kind }: { path: string; text: string; kind: Retur
   if (kind === 'html') return <StaticPage path={path} text={text} />
   return (
     <pre className="whitespace-pre-wrap break-words px-5 py-4 font-mono text-sm leading-relaxed [overflow-wrap:anywhere]">
-      {text}
+      <WrittenText>{text}</WrittenText>
     </pre>
   )
 }

@@ -46,6 +46,22 @@ test('the working folder is a tree, and the file that was chosen last is the one
   expect(screen.getByText(/^Choose a file to read it/)).toBeTruthy()
 })
 
+test.each([
+  ['log', 'What happened 🦊\n'.repeat(9000)],
+  ['single line', '{"name":"🦊"},'.repeat(9000)],
+])('a long %s is there whole, in stretches of which only those in sight are laid out', async (_, text) => {
+  await showInChat(<FilesView />, {
+    listDirectory: () => ({ folders: [], files: ['long.txt'], more: false }),
+    readWorkingFile: () => text,
+  })
+  await press('long.txt')
+  const shown = document.querySelector('pre')!
+  expect(shown.textContent).toBe(text)
+  const stretches = [...shown.children].map(({ textContent }) => textContent)
+  expect(stretches.join('')).toBe(text)
+  for (const stretch of stretches) expect(stretch.length <= 10_000 && stretch.isWellFormed()).toBe(true)
+})
+
 test('an HTML file shows itself, fetches nothing and leads nowhere', () => {
   const page = staticPage(
     '<base href="https://a.example"><meta http-equiv="refresh" content="0;url=https://b.example">' +

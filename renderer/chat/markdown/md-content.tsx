@@ -17,6 +17,7 @@ import { isRelativePath } from '../../../bridge/relative-path.ts'
 import { selectCwd } from '../../store/composer/composer.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { WrittenText } from '../../ui/written-text.tsx'
 import { SizedImage } from '../media/chat-picture.tsx'
 import { useCodeColours } from './code-colours.ts'
 import { beforeTooMany, isTooDense } from './dense-text.ts'
@@ -60,7 +61,11 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
   )
 })
 
-const AsWritten = ({ children }: { children: string }) => <div className="whitespace-pre-wrap">{children}</div>
+const AsWritten = ({ children }: { children: string }) => (
+  <div className="whitespace-pre-wrap">
+    <WrittenText>{children}</WrittenText>
+  </div>
+)
 
 const elements: Components = {
   a: ({ node, ...props }) => <Link {...props} />,

@@ -1,0 +1,31 @@
+import { cutText } from '../../ground/cut-text.ts'
+
+const STRETCH = 10_000
+
+/** Cut behind a line's end, or inside a line that is longer than a stretch. */
+function stretchesOf(text: string): string[] {
+  const stretches: string[] = []
+  for (let at = 0; at < text.length; at += stretches.at(-1)!.length) {
+    const next = cutText(text.slice(at, at + STRETCH + 1), STRETCH)
+    const lines = at + next.length < text.length ? next.lastIndexOf('\n') + 1 : 0
+    stretches.push(lines > 0 ? next.slice(0, lines) : next)
+  }
+  return stretches
+}
+
+/**
+ * A text with its own line ends, inside an element that keeps them. Of a long one only what is in sight is laid out: all
+ * at once, a file of two megabytes would hold up the window for half a minute.
+ */
+export function WrittenText({ children }: { children: string }) {
+  if (children.length <= STRETCH) return children
+  return stretchesOf(children).map((stretch, place) => (
+    <span
+      // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end
+      key={place}
+      className="block [contain-intrinsic-height:auto_400px] [content-visibility:auto]"
+    >
+      {stretch}
+    </span>
+  ))
+}
