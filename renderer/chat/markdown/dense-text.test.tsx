@@ -5,13 +5,13 @@ import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { MDContent } from './md-content.tsx'
 
-test.each(['*_', 'a\n=\n', '-  ', '> ', '>\n\n1. - ', '```\n', '>> a\n\n', '<div>\n\n'])(
+test.each(['*_', 'a\n=\n', '-  ', '> ', '>\n\n1. - ', '```\n', '>> a\n\n', '<div>\n\n', 'a\n'])(
   'a reply of %j over and over freezes nothing',
   async unit => {
     const text = unit.repeat(80_000 / unit.length)
     for (const _opening of [1, 2]) {
       const began = process.cpuUsage()
-      const { view } = await showInChat(<MDContent text={`**Before.**\n\n${text}`} />)
+      const { view } = await showInChat(<MDContent said text={`**Before.**\n\n${text}`} />)
       expect(process.cpuUsage(began).user).toBeLessThan(8_000_000)
       expect(view.container.textContent).toContain(unit.trim())
       expect(view.container.querySelectorAll('.markdown *').length).toBeLessThan(12_000)

@@ -80,4 +80,22 @@ const adapt = (tree: Node) => {
   endAddresses(tree)
 }
 
-export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, remarkCjkFriendly, () => adapt]
+/** In what is said a line ends where its author ended it, as in a poem or an address. Files are often wrapped by hand. */
+function keepLines(node: Node): void {
+  node.children = node.children?.flatMap(child => {
+    keepLines(child)
+    if (child.type !== 'text' || !child.value?.includes('\n')) return child
+    const [first, ...lines] = child.value.split('\n').map(value => ({ type: 'text', value }))
+    return [first!, ...lines.flatMap(line => [{ type: 'break' }, line])]
+  })
+}
+
+type Plugins = NonNullable<Options['remarkPlugins']>
+
+export const remarkPlugins: Plugins = [
+  // With one tilde people write "7~8 hours", and two of those would be crossed out from one to the other.
+  [remarkGfm, { singleTilde: false }],
+  remarkCjkFriendly,
+  () => adapt,
+]
+export const saidPlugins: Plugins = [...remarkPlugins, () => keepLines]

@@ -22,7 +22,7 @@ import { SizedImage } from '../media/chat-picture.tsx'
 import { useCodeColours } from './code-colours.ts'
 import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
-import { remarkPlugins } from './markdown-dialect.ts'
+import { remarkPlugins, saidPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { FollowRelativeLink } from './relative-links.ts'
 import { goToPlace } from './text-places.ts'
@@ -34,9 +34,11 @@ interface MDContentProps {
   text: string
   /** False where reading must fetch nothing at all. */
   allowImages?: boolean
+  /** Whether somebody says it, and it isn't a file's. */
+  said?: boolean
 }
 
-export const MDContent = memo(function MDContent({ text, allowImages = true }: MDContentProps) {
+export const MDContent = memo(function MDContent({ text, allowImages = true, said = false }: MDContentProps) {
   // A key that is pressed while a long text streams in has its turn before the text is parsed again.
   const settled = useDeferredValue(text)
   const { pieces, open } = useMemo(() => markdownPieces(settled), [settled])
@@ -52,6 +54,7 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
           key={place}
           text={piece}
           allowImages={allowImages}
+          said={said}
           plainCode={open && place === pieces.length - 1 && piece.length > COLOURED_WHILE_OPEN}
           spent={spent}
         />
@@ -115,7 +118,7 @@ interface PieceProps extends Required<MDContentProps> {
   spent: RefObject<number>
 }
 
-const Piece = memo(function Piece({ text, allowImages, plainCode, spent }: PieceProps) {
+const Piece = memo(function Piece({ text, allowImages, said, plainCode, spent }: PieceProps) {
   const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
   const tooSlow = useRef(false)
   const formatted = useMemo(() => {
@@ -125,7 +128,7 @@ const Piece = memo(function Piece({ text, allowImages, plainCode, spent }: Piece
       if (!canBeFormatted(text)) return null
       return Markdown({
         children: text,
-        remarkPlugins,
+        remarkPlugins: said ? saidPlugins : remarkPlugins,
         rehypePlugins: colours,
         urlTransform: (url, key) => markdownUrl(url, key),
         components: allowImages ? elements : elementsWithoutImages,
@@ -138,7 +141,7 @@ const Piece = memo(function Piece({ text, allowImages, plainCode, spent }: Piece
       tooSlow.current = took > TOO_SLOW_MS
       spent.current += took
     }
-  }, [text, allowImages, colours, spent])
+  }, [text, allowImages, said, colours, spent])
   return formatted ?? <AsWritten>{text}</AsWritten>
 })
 

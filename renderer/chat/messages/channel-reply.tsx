@@ -45,7 +45,7 @@ export function ChannelReply({ row, pending }: { row: ToolRow; pending: boolean 
         <div
           className={`max-w-full rounded-sheet rounded-bl-[4px] px-3.5 py-2.5 ${overPicture ? 'bg-page/80 backdrop-blur-md' : 'bg-panel'}`}
         >
-          <MDContent text={reply.text} />
+          <MDContent said text={reply.text} />
         </div>
       ) : (
         <p>{detail || (operation === MESSAGE ? 'Message missing or invalid' : 'See attempt details')}</p>

@@ -41,7 +41,7 @@ export function ToolCall({ row, progress, cwd }: ToolCallProps) {
       </QuietToggle>
       {open && message && !raw && (
         <div className="mt-1 flex flex-col items-start gap-2 border-line border-l-2 pl-3">
-          <MDContent text={message} />
+          <MDContent said text={message} />
           {row.result?.isError && <RawText bad>{row.result.content}</RawText>}
           <DetailsButton open={false} onToggle={() => setRaw(true)} show="Show details" />
         </div>

@@ -178,6 +178,22 @@ test('a text that cannot be formatted is shown as it is', async () => {
   expect(text()).toBe(nested)
 })
 
+test.each([
+  [
+    'lines that were ended',
+    'Roses are **red**\nViolets too  \nHarbour Street 4',
+    '<p dir="auto">Roses are <strong>red</strong><br>\nViolets too<br>\nHarbour Street 4</p>',
+  ],
+  [
+    'ranges',
+    '잠은 7~8시간, 운동은 주 3~4회, not ~~5~~',
+    '<p dir="auto">잠은 7~8시간, 운동은 주 3~4회, not <del>5</del></p>',
+  ],
+])('%s are read as they were meant', async (_, text, html) => {
+  const { container } = await show({ kind: 'assistant', key: 'a', text })
+  expect(container.querySelector('.markdown')!.innerHTML).toBe(html)
+})
+
 test('links of a text do what they can, and say what they cannot', async () => {
   const links = [
     '[a](/x.md)',

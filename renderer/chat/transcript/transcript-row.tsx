@@ -91,10 +91,10 @@ export function CompanionSide({ pictured, children }: { pictured?: boolean; chil
 
 function AssistantText({ text }: { text: string }) {
   const { overPicture } = useTranscriptLook()
-  if (!overPicture) return <MDContent text={text} />
+  if (!overPicture) return <MDContent said text={text} />
   return (
     <div className="w-fit max-w-full rounded-sheet bg-page/80 px-3.5 py-2.5 backdrop-blur-md">
-      <MDContent text={text} />
+      <MDContent said text={text} />
     </div>
   )
 }

@@ -36,7 +36,8 @@ export function ChatList({ agentId }: { agentId: string }) {
   useFreshList()
 
   // Typing doesn't wait for a long list.
-  const { pinned, rest: found } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
+  const listed = useDeferredValue(query)
+  const { pinned, rest: found } = organiseChats(chats, preferences, listed, starredOnly)
   const [room, setRoom] = useState(AT_ONCE)
   const rest = found.filter(({ id }, index) => index < room || id === activeId)
   const shown = [...pinned, ...rest]
@@ -90,7 +91,7 @@ export function ChatList({ agentId }: { agentId: string }) {
       {shown.length === 0 && (chats.length > 0 || ready) && (
         <div className="flex flex-col items-start gap-1 py-1 text-quiet text-sm">
           <p role="status" className="px-2">
-            {starredOnly ? 'No starred chats match.' : query.trim() ? 'No chats match.' : 'No chats yet.'}
+            {starredOnly ? 'No starred chats match.' : listed.trim() ? 'No chats match.' : 'No chats yet.'}
           </p>
           {filtered && (
             <TextButton
