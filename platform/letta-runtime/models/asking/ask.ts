@@ -288,7 +288,7 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
         ? `${request.system}\n\n${takesTools ? FEWER_TOOLS : NO_TOOLS}`
         : request.system,
     messages: libraryMessages(messages, model),
-    tools: sentTools(tools),
+    tools: sentTools(tools, lessons.plainTools),
   })
   const hasPictures = messages.some(({ content }) => Array.isArray(content) && content.some(isPicture))
   const sent: Sent = { api: model.api, hasTools: tools.length > 0, hasPictures, fields: [] }

@@ -348,6 +348,23 @@ test('a model that takes so many tools at most gets the companion’s own first,
 })
 
 test.each([
+  [400, "JSON schema conversion failed:\nPattern must start with '^' and end with '$'"],
+  [500, 'Failed to initialize samplers: failed to parse grammar'],
+  [400, 'json: cannot unmarshal array into Go struct field ToolFunction.tools.function.parameters.type of type string'],
+])('one tool with a rule that its server can’t read (%s, %s) silences no companion', async (status, message) => {
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', {
+    '/models': listOf('any'),
+    '/chat/completions': ({ text }) => (text.includes('[a-f]') ? refusal(status, message) : says('Gladly.')),
+  })
+  const chat = await chatWith('any')
+  const parameters = { type: 'object', properties: { id: { type: 'string', pattern: '[a-f]' } } }
+  await client.request('runtime_external_tools_update', { runtime: chat, tools: [{ name: 'a_note', parameters }] })
+  for (const text of ['Hello', 'Again']) expect(textOf(await client.say(chat, text))).toBe('Gladly.')
+  expect(chats()).toHaveLength(3)
+  expect(chats().at(-1)!.text).toContain('a_note')
+})
+
+test.each([
   [400, 'image exceeds 5 MB maximum'],
   [500, 'Failed to process inputs: image: unknown format'],
 ])('a picture that is refused with %d ends neither the chat nor the seeing of others', async (status, why) => {

@@ -10,11 +10,17 @@ const NOT_AT_THE_TOP = ['oneOf', 'anyOf', 'allOf', 'enum', 'not']
 const HOLD_SCHEMAS = ['items', 'prefixItems', 'additionalProperties', 'oneOf', 'anyOf', 'allOf']
 const HOLD_NAMED_SCHEMAS = ['properties', '$defs', 'definitions']
 
-/** By name: connectors come in the order in which they answered, and another order is nothing that a provider has cached. */
-export function sentTools(tools: ToolDescription[]): Tool[] {
+/**
+ * By name: connectors come in the order in which they answered, and another order is nothing that a provider has cached.
+ * `isPlain`: in words that every server takes.
+ */
+export function sentTools(tools: ToolDescription[], isPlain = false): Tool[] {
   return tools
     .toSorted((one, other) => (one.name < other.name ? -1 : 1))
-    .map(({ name, description, parameters }) => ({ name, description, parameters: asOneRecord(parameters) }) as Tool)
+    .map(({ name, description, parameters }) => {
+      const whole = asOneRecord(parameters)
+      return { name, description, parameters: isPlain ? inPlainWords(whole, whole) : whole } as Tool
+    })
 }
 
 function asOneRecord(parameters: Schema): Schema {
@@ -37,5 +43,31 @@ function withItems(schema: unknown): unknown {
   if ([schema.type].flat().includes('array')) mended.items ??= {}
   return mended
 }
+
+/** Descriptions may hold themselves. */
+const DEEPEST = 8
+
+/** What it leaves out, such as a pattern, the tool itself still minds. */
+function inPlainWords(schema: unknown, whole: Schema, depth = 0): Schema {
+  if (!isSchema(schema) || depth > DEEPEST) return { type: 'string' }
+  const { $ref, anyOf, oneOf, allOf, properties, items, required, description, enum: choices } = schema
+  const inner = (other: unknown) => inPlainWords(other, whole, depth + 1)
+  const said = typeof description === 'string' ? { description } : {}
+  const named = typeof $ref === 'string' ? $ref.split('/').slice(1).reduce(stepInto, whole) : undefined
+  const forms = [named, anyOf, oneOf, allOf].flat().filter(isSchema)
+  const form = forms.find(({ type }) => type !== 'null')
+  if (form) return { ...inner(form), ...said }
+  const usual = properties ? 'object' : items ? 'array' : 'string'
+  const type = [schema.type].flat().find(type => typeof type === 'string' && type !== 'null') ?? usual
+  if (type === 'array') return { type, ...said, items: inner(items) }
+  if (type === 'object') {
+    const fields = Object.entries(properties ?? {}).map(([name, field]) => [name, inner(field)])
+    return { type, ...said, properties: Object.fromEntries(fields), ...(Array.isArray(required) && { required }) }
+  }
+  const areWords = type === 'string' && Array.isArray(choices) && choices.every(choice => typeof choice === 'string')
+  return { type, ...said, ...(areWords && { enum: choices }) }
+}
+
+const stepInto = (schema: unknown, name: string) => (isSchema(schema) ? schema[name] : undefined)
 
 const isSchema = (value: unknown): value is Schema => typeof value === 'object' && value !== null

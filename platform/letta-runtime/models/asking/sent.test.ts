@@ -60,6 +60,35 @@ test('tools go in one order, each as one record whose lists say what they hold',
   ])
 })
 
+test('for a server that can’t read every rule, tools are described in plain words', () => {
+  const date = { type: 'string', pattern: '\\d+', maxLength: 5_000, description: 'A day' }
+  const parameters = {
+    properties: {
+      when: { anyOf: [{ type: 'null' }, date], description: 'From' },
+      of: { $ref: '#/$defs/place' },
+      kind: { type: ['string', 'null'], enum: ['a', 'b'] },
+      size: { description: 'Any' },
+      ids: { items: { type: 'integer', exclusiveMinimum: 0 } },
+    },
+    required: ['when'],
+    additionalProperties: false,
+    $defs: { place: { properties: { in: { $ref: '#/$defs/place' } } } },
+  }
+  const [tool] = sentTools([{ name: 'search', description: '', parameters }], true)
+  expect(tool!.parameters).toMatchObject({
+    type: 'object',
+    properties: {
+      when: { type: 'string', description: 'From' },
+      of: { type: 'object', properties: { in: { type: 'object' } } },
+      kind: { type: 'string', enum: ['a', 'b'] },
+      size: { type: 'string', description: 'Any' },
+      ids: { type: 'array', items: { type: 'integer' } },
+    },
+    required: ['when'],
+  })
+  expect(JSON.stringify(tool)).not.toMatch(/pattern|maxLength|Minimum|additional|\$|null/)
+})
+
 test.each([
   [429, 'You exceeded your current quota. Please retry in 23.5s.', true, 23_500],
   [429, 'Limit 200 requests per day. Please try again in 7m12s.', false, 432_000],

@@ -34,6 +34,8 @@ export interface Lessons {
   tools?: false
   /** It takes no more in one request. */
   mostTools?: number
+  /** It can't read every rule that a tool has for its arguments. */
+  plainTools?: true
   pictures?: false
   /** The marks of those that were too large for it, or couldn't be read. */
   refusedPictures?: string[]
