@@ -5,6 +5,7 @@ import { Decipheriv } from 'node:crypto'
 import {
   appendFileSync,
   existsSync,
+  globSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -23,7 +24,7 @@ import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { Commands } from '../../commands/commands.ts'
 import { snapshotDataFingerprint } from '../../recovery/copies/data-fingerprint.ts'
 import { backupsFixture } from '../fixture/backups.ts'
-import { DAY, flipByte, type opened, writeFile } from '../fixture/store.ts'
+import { AGENT, DAY, flipByte, type opened, plantSnapshot, writeFile } from '../fixture/store.ts'
 import { conversationPrefix, fileBytes } from '../native/native-archive.ts'
 import { readStoredArchive } from '../native/stored-archive.ts'
 import { BackupStore } from '../store/backup-store.ts'
@@ -269,6 +270,35 @@ test('a backup that doesn’t read back doesn’t count, and says so until it pa
   expect(settings.backupSettings().lastError).toEqual({})
   expect((await backupRuns.verifyBackup(agentId, failed!.id)).ok).toBe(true)
   expect(await backupRuns.listBackups(agentId)).toEqual([good, { ...failed, omissions: failed!.omissions.slice(1) }])
+})
+
+test('a full drive gets room from what may go, and another computer’s backups stay', async () => {
+  const { backupRuns, backUp, store, newCompanion } = await backupsFixture()
+  const agentId = await newCompanion()
+  const first = await backUp(agentId)
+  for (const age of [45, 35]) {
+    const at = new Date(Date.now() - age * DAY).toISOString()
+    await plantSnapshot(store, [['a', 'memory', 'a']], { agentId, at })
+    await plantSnapshot(store, [['a', 'memory', 'a']], { at })
+  }
+  const kept = async (id: string) => (await store.listSnapshots(id)).length
+  const problem = vi.spyOn(BackupStore.prototype, 'writeProblem')
+  problem.mockImplementation(async () => ((await kept(agentId)) > 1 ? 'The drive is full.' : null))
+  await backUp(agentId)
+  expect([await kept(agentId), await kept(AGENT)]).toEqual([2, 2])
+  problem.mockRestore()
+
+  // What a backup has written before the drive was full goes with it.
+  const pieces = () => globSync('objects/*/*', { cwd: store.root }).length
+  const before = pieces()
+  const put = BackupStore.prototype.putObject
+  const full = vi.spyOn(BackupStore.prototype, 'putObject').mockImplementation(function (this: BackupStore, plain) {
+    if (plain.length > 1000) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+    return put.call(this, plain)
+  })
+  await expect(backupRuns.backUpNow(agentId, true)).rejects.toThrow('The disk is full.')
+  full.mockRestore()
+  expect([pieces(), (await first.check()).ok]).toEqual([before, true])
 })
 
 test('runs go one after another, end with a changed folder, and stop at the quit', async () => {

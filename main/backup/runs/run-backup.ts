@@ -1,6 +1,7 @@
 // One run: capture a companion, read the snapshot back, tidy the folder, and only then note that there is a backup.
 import { rm } from 'node:fs/promises'
 import type { BackupInfo } from '../../../bridge/requests/backups.ts'
+import { isDiskFull } from '../../../ground/error-code.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { BackupConfig } from '../../settings/stored-settings.ts'
 import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
@@ -42,9 +43,10 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
   try {
     const store = transient?.store ?? services.openStore()
     memoryKey = `${store.root} ${agentId}`
-    const problem = isRoutine && (await store.writeProblem())
-    if (problem) throw new BackupError(problem)
-    const { includePictures, keepDays } = settings.backupSettings()
+    const { includePictures, keepDays, lastRun } = settings.backupSettings()
+    const companions = [agentId, ...Object.keys(lastRun)]
+    const cleanUp = (abandoned?: Set<string>) => store.prune(keepDays, undefined, { signal, companions, abandoned })
+    if (isRoutine) await makeWritable(store, cleanUp)
     const isFull = isRoutine && (run.full || isFullDue(settings.backupSettings(), agentId))
     const { usesFile } = store
     if (usesFile) {
@@ -70,6 +72,10 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
       onProgress: run.onProgress,
       pageRetryDelaysMs: services.pageRetryDelaysMs,
       signal,
+    }).catch(async error => {
+      // What there was room for would go on filling the drive.
+      if (isRoutine && isDiskFull(error)) await cleanUp(store.written)
+      throw error
     })
 
     // What is new in a throw-away store is read by whoever looks at it.
@@ -83,7 +89,7 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     run.memories?.set(memoryKey, memory)
 
     phase = 'Backup retention cleanup'
-    const { skipped } = await store.prune(keepDays, Date.now(), signal)
+    const { skipped } = await cleanUp()
     for (const reason of skipped) console.warn(`[backup] cleanup: ${safeBackupError(new BackupError(reason))}`)
     // Pictures that were switched on meanwhile are still to come.
     const isWhole = includePictures || !settings.backupSettings().includePictures
@@ -99,6 +105,14 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     const cause = signal.aborted ? signal.reason : error
     throw new BackupError(`${phase}: ${safeBackupError(cause)}`, failureCode(cause))
   }
+}
+
+/** On a full drive, what may go makes room first: a cleanup after the backup would never come. */
+async function makeWritable(store: BackupStore, cleanUp: () => Promise<unknown>): Promise<void> {
+  if ((await store.writeProblem()) === null) return
+  await cleanUp()
+  const problem = await store.writeProblem()
+  if (problem) throw new BackupError(problem)
 }
 
 /** A readable header may have been changed by anybody; the window can count on these fields all the same. */

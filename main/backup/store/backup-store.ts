@@ -10,7 +10,7 @@ import { join } from 'node:path'
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
 import { isDiskFull } from '../../../ground/error-code.ts'
 import { diskBytes } from '../folder-size.ts'
-import { type Cleanup, prune } from './cleanup.ts'
+import { type Cleanup, type CleanupOptions, prune } from './cleanup.ts'
 import { writeAtomic } from './folder-files.ts'
 import {
   type KeyKeeper,
@@ -68,8 +68,8 @@ export class BackupStore extends PinningStore {
   }
 
   /** Never fails: what it had to hold back stands in the result. */
-  prune(keepDays: number, now = Date.now(), signal?: AbortSignal): Promise<Cleanup> {
-    return prune(this, keepDays, now, signal)
+  prune(keepDays: number, now = Date.now(), options?: CleanupOptions): Promise<Cleanup> {
+    return prune(this, keepDays, now, options)
   }
 
   /** Why nothing can be written into the folder, in a sentence; null when it can. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, symlinkSync, truncateSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
@@ -21,13 +21,14 @@ import type { BackupStore } from './backup-store.ts'
 const NOW = Date.now() + 2 * DAY
 const fileOf = (store: BackupStore, id: string) => join(store.snapshotsDir(AGENT), `${id}.json`)
 
-/** "40n" is 40 days old with native state; "f" failed its check, "p" is pinned, "x" doesn't open. */
+/** "40n" is 40 days old with native state; "f" failed its check, "p" is pinned, "x" doesn't open, "m" misses a piece. */
 async function plant(store: BackupStore, snapshots: string): Promise<Map<string, string>> {
   const names = new Map<string, string>()
   for (const name of snapshots.split(' ')) {
     const at = new Date(NOW - Number.parseInt(name, 10) * DAY).toISOString()
     const path = name.includes('n') ? 'native-state/manifest.json' : 'agent.json'
     const { id } = await plantSnapshot(store, [[path, 'agent', name]], { at })
+    if (name.includes('m')) rmSync(store.objectPath(store.readSnapshot(AGENT, id).entries[0]!.hash))
     if (name.includes('f')) await store.markFailedCheck(AGENT, id)
     if (name.includes('p')) store.pin(AGENT, id, 'recovery')
     if (name.includes('x')) editJson(fileOf(store, id), file => (file.sealed = btoa('x'.repeat(40))))
@@ -44,6 +45,9 @@ test.each([
   ['60 50 45x 40x', '50 45x 40x'],
   ['70n 60n 50nf 40 12', '60n 12'],
   ['40n 12n 11', '12n 11'],
+  // Its computer was lost before all of the last backup had reached a synchronised folder.
+  ['60n 50 45 35nm', '60n 45 35nm'],
+  ['60nm 50nm 45m 12m', '50nm 12m'],
   // Perhaps a clock that is a year ahead: ten old ones stay until the new ones cover the time.
   ['411 410 409 408 407 406 405 404 403 402 401 2 1', '410 409 408 407 406 405 404 403 402 401 2 1'],
   ['400 399 40 31 1', '1'],
@@ -53,7 +57,7 @@ test.each([
   const result = await store.prune(30, NOW)
   expect((await store.listSnapshots(AGENT)).map(({ id }) => names.get(id)).join(' ')).toBe(kept)
   const retired = names.size - kept.split(' ').length
-  expect(result).toMatchObject({ snapshots: retired, objects: kept.includes('x') ? 0 : retired })
+  expect(result).toMatchObject({ snapshots: retired, objects: /x|50nm/.test(kept) ? 0 : retired })
   for (const id of names.keys())
     expect(existsSync(store.failedCheckPath(fileOf(store, id))) && !existsSync(fileOf(store, id))).toBe(false)
 })
@@ -66,8 +70,14 @@ test('a picture stays while a carried chunk names it, and so does what was writt
   const last = await capture(store, playedSources(rows), { mode: 'incremental' })
   rmSync(fileOf(store, first.id))
   const stray = await store.putObject(Buffer.from("another computer's running backup"))
+  // As it arrives in a synchronised folder days later, before the snapshot that names it.
+  utimesSync(store.objectPath(stray.hash), 0, 0)
   const temporary = `${store.objectPath(stray.hash)}.1.00000000.tmp`
   writeFile(temporary, '')
+  // A drive that was pulled out may leave such files.
+  const cutOff = fileOf(store, '2020-01-01T00-00-00-000')
+  writeFile(cutOff, readFileSync(fileOf(store, last.id)))
+  truncateSync(cutOff, 1000)
   const chunkReads = vi.spyOn(store, 'referencesOf')
 
   expect(await store.prune(30, Date.now() + DAY - 60_000)).toEqual({ snapshots: 0, objects: 0, skipped: [] })

@@ -25,18 +25,27 @@ export interface Cleanup {
   skipped: string[]
 }
 
+export interface CleanupOptions {
+  signal?: AbortSignal
+  /** Those that this computer backs up. Of others it doesn't know how long their backups are wanted. */
+  companions?: string[]
+  /** Pieces of a backup that was given up: they needn't wait for it. */
+  abandoned?: Set<string>
+}
+
 export async function prune(
   store: PinningStore,
   keepDays: number,
   now: number,
-  signal?: AbortSignal,
+  { signal, companions, abandoned }: CleanupOptions = {},
 ): Promise<Cleanup> {
   const result: Cleanup = { snapshots: 0, objects: 0, skipped: [] }
   const reason = (error: unknown) =>
     error instanceof BackupError ? error.message : "The backup folder couldn't be read."
   let retired: RetiredSnapshot[] = []
   try {
-    retired = await retireSnapshots(store, keepDays * DAY_MS, now, signal)
+    const folders = companions?.map(companionFolderName) ?? namesIn(join(store.root, 'companions'))
+    retired = await retireSnapshots(store, [...new Set(folders)], keepDays * DAY_MS, now, signal)
     result.snapshots = retired.length
   } catch (error) {
     result.skipped.push(`Old backups were kept: ${reason(error)}`)
@@ -44,7 +53,7 @@ export async function prune(
   try {
     const snapshots = await snapshotCandidatesForGC(store.root)
     const needed = await (await PieceUses.read(store)).neededBy(snapshots, retired, signal)
-    for await (const piece of unreferencedPieces(store, needed, now)) {
+    for await (const piece of unreferencedPieces(store, needed, now, abandoned)) {
       signal?.throwIfAborted()
       await rm(piece, { force: true })
       result.objects++
@@ -66,14 +75,14 @@ interface Retirement {
 /** Looks for what may go while others work, and takes the lock only to remove it. */
 async function retireSnapshots(
   store: PinningStore,
+  folders: string[],
   keepMs: number,
   now: number,
   signal?: AbortSignal,
 ): Promise<RetiredSnapshot[]> {
-  const companions = join(store.root, 'companions')
   const retirements: Retirement[] = []
-  for (const folder of namesIn(companions)) {
-    const snapshots = await store.listSnapshotsIn(join(companions, folder, 'snapshots'), now)
+  for (const folder of folders) {
+    const snapshots = await store.listSnapshotsIn(join(store.root, 'companions', folder, 'snapshots'), now)
     const old = olderThan(keepMs, snapshots, now)
     retirements.push({ folder, ...(await dispensable(store, snapshots, old, signal)) })
   }
@@ -115,42 +124,59 @@ const isUnmarked = (store: PinningStore, file: string) => !existsSync(store.fail
 
 /**
  * Those of `old` that may go. What doesn't open stays, and so do the newest good snapshot and the newest good one with
- * native state, the last from which chats can be restored. No more are opened than it takes to tell.
+ * native state, the last from which chats can be restored. One that lacks pieces is none while another has all: they may
+ * never come, when the computer that was sending them is lost. No more are opened than it takes to tell.
  */
 async function dispensable(store: PinningStore, all: ListedSnapshot[], old: ListedSnapshot[], signal?: AbortSignal) {
-  const known = new Map<string, State>()
-  const stateOf = async ({ file }: ListedSnapshot) => {
+  const known = new Map<string, Contents | null>()
+  const contentsOf = async ({ file }: ListedSnapshot) => {
     if (!known.has(file)) {
       signal?.throwIfAborted()
-      known.set(file, await stateAt(store, file))
+      known.set(file, await contentsAt(store, file))
     }
     return known.get(file)!
   }
   const newestFirst = all.filter(({ file }) => isUnmarked(store, file)).reverse()
-  const newestOf = async (...states: State[]) => {
-    for (const snapshot of newestFirst) if (states.includes(await stateOf(snapshot))) return snapshot
-    return undefined
+  async function newestGoodOne(withChats: boolean): Promise<ListedSnapshot | undefined> {
+    let incomplete: ListedSnapshot | undefined
+    for (const snapshot of newestFirst) {
+      const contents = await contentsOf(snapshot)
+      if (!contents || (withChats && !contents.hasChats)) continue
+      if (contents.isWhole) return snapshot
+      incomplete ??= snapshot
+    }
+    return incomplete
   }
 
-  const newestGood = old.length > 0 ? await newestOf('plain', 'native') : undefined
-  let newestNative: ListedSnapshot | undefined
+  const newestGood = old.length > 0 ? await newestGoodOne(false) : undefined
+  let newestWithChats: ListedSnapshot | undefined
   const due: ListedSnapshot[] = []
   for (const snapshot of old) {
-    const state = await stateOf(snapshot)
-    if (state === 'native') newestNative ??= await newestOf('native')
-    if (state !== 'closed' && snapshot !== newestGood && snapshot !== newestNative) due.push(snapshot)
+    const contents = await contentsOf(snapshot)
+    if (contents?.hasChats) newestWithChats ??= await newestGoodOne(true)
+    if (contents && snapshot !== newestGood && snapshot !== newestWithChats) due.push(snapshot)
   }
-  return { due, kept: [newestGood, newestNative].flatMap(snapshot => snapshot?.file ?? []) }
+  return { due, kept: [newestGood, newestWithChats].flatMap(snapshot => snapshot?.file ?? []) }
 }
 
-type State = 'closed' | 'plain' | 'native'
+interface Contents {
+  hasChats: boolean
+  isWhole: boolean
+}
 
-async function stateAt(store: PinningStore, file: string): Promise<State> {
+/** Null for one that doesn't open. */
+async function contentsAt(store: PinningStore, file: string): Promise<Contents | null> {
   try {
     const { entries } = await store.openSnapshotPatiently(file)
-    return entries.some(({ path }) => path === NATIVE_MANIFEST) ? 'native' : 'plain'
+    const hasChats = entries.some(({ path }) => path === NATIVE_MANIFEST)
+    for (const { hash } of entries) {
+      const pause = breathe()
+      if (pause) await pause
+      if (!store.hasObject(hash)) return { hasChats, isWhole: false }
+    }
+    return { hasChats, isWhole: true }
   } catch {
-    return 'closed'
+    return null
   }
 }
 
@@ -190,8 +216,16 @@ async function snapshotCandidatesForGC(root: string): Promise<SnapshotStamps> {
   return snapshots
 }
 
-/** A piece of the last day may belong to a backup that another computer is still making. */
-async function* unreferencedPieces({ root }: PinningStore, needed: Set<string>, now: number): AsyncGenerator<string> {
+/**
+ * A piece that was written in the last day may belong to a backup that another computer is still making. In a synchronised
+ * folder it has the other's time, and only that of its change tells when it came.
+ */
+async function* unreferencedPieces(
+  { root }: PinningStore,
+  needed: Set<string>,
+  now: number,
+  abandoned?: Set<string>,
+): AsyncGenerator<string> {
   const unlessGone = (error: unknown) => {
     if (!isMissing(error)) throw error
   }
@@ -202,7 +236,8 @@ async function* unreferencedPieces({ root }: PinningStore, needed: Set<string>, 
       if (!file.isFile() || !isHash(file.name) || needed.has(file.name)) continue
       const path = join(root, 'objects', folder.name, file.name)
       const status = await lstat(path).catch(unlessGone)
-      if (status && now - status.mtimeMs >= DAY_MS) yield path
+      const isOld = status && now - Math.max(status.mtimeMs, status.ctimeMs) >= DAY_MS
+      if (isOld || abandoned?.has(file.name)) yield path
     }
   }
 }

@@ -24,6 +24,8 @@ export class PieceStore {
   protected readonly key: Buffer
   readonly #idKey: Buffer
   memory = new StoreMemory()
+  /** The pieces that it has put there itself. */
+  readonly written = new Set<string>()
 
   constructor({ root, storeId, version, key }: FolderKeys) {
     this.root = root
@@ -55,7 +57,10 @@ export class PieceStore {
         () => true,
         () => false,
       ))
-    if (!isIntact) await writeAtomic(this.objectPath(hash), sealInSlices(this.key, plain))
+    if (!isIntact) {
+      await writeAtomic(this.objectPath(hash), sealInSlices(this.key, plain))
+      this.written.add(hash)
+    }
     return { hash, written: !isIntact }
   }
 

@@ -4,7 +4,7 @@ import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { readLines, writeLines } from './kept-lines.ts'
 import type { SnapshotEntry } from './snapshot-format.ts'
-import type { SnapshotStore } from './snapshot-store.ts'
+import { CutOffFile, type SnapshotStore } from './snapshot-store.ts'
 
 /** By their files, with what tells that a file is still the same. */
 export type SnapshotStamps = Map<string, string>
@@ -111,7 +111,9 @@ export class PieceUses {
 async function openForCleanup(store: SnapshotStore, file: string): Promise<SnapshotEntry[]> {
   try {
     return (await store.openSnapshotPatiently(file)).entries
-  } catch {
+  } catch (error) {
+    // As a drive leaves it that was pulled out: nothing can ever be read from it again, so it needs nothing.
+    if (error instanceof CutOffFile) return []
     throw new BackupError(
       "One of the backups in the folder can't be opened, so it isn't known which pieces are still needed.",
     )

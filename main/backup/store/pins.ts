@@ -1,10 +1,10 @@
 // A pin keeps a snapshot from cleanup while a recovery depends on it. Several computers may share the folder.
 import { randomUUID } from 'node:crypto'
-import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { syncRecoveryDirectory } from '../../../ground/atomic-file.ts'
-import { errorCode } from '../../../ground/error-code.ts'
+import { errorCode, isDiskFull } from '../../../ground/error-code.ts'
 import { isOsJunkFile } from '../../../ground/os-junk.ts'
 import { writeDurable } from '../../system/durable-file.ts'
 import { BackupError } from '../backup-error.ts'
@@ -115,15 +115,19 @@ function takeLock(path: string, token: string): void {
       closeSync(file)
     }
   } catch (error) {
-    // On a full disk an empty lock would stay, and stop the very cleanup that makes room.
-    rmSync(path, { force: true })
-    throw error
+    if (!isDiskFull(error)) {
+      rmSync(path, { force: true })
+      throw error
+    }
+    // An empty one locks as well, and the cleanup that makes room needs it.
+    truncateSync(path)
   }
 }
 
 function releaseLock(path: string, token: string): void {
   try {
-    if (JSON.parse(readFileSync(path, 'utf8')).token === token) rmSync(path)
+    const lock = readFileSync(path, 'utf8')
+    if (lock === '' || JSON.parse(lock).token === token) rmSync(path)
   } catch {
     // Somebody has removed it, or it's another's by now.
   }

@@ -99,13 +99,13 @@ export class SnapshotStore extends PieceStore {
     const bytes = readFileSync(file)
     yield
     const outer = yield* parseSnapshotFile(bytes)
-    if (!outer) throw damagedFile()
+    if (!outer) throw new CutOffFile(DAMAGED_FILE)
     const readable = outer.header
     yield
     const plain = yield* unsealing(this.key, outer.sealed)
     yield
     const inner = parseJson(plain.toString())
-    if (!isRecord(inner)) throw damagedFile()
+    if (!isRecord(inner)) throw new Error(DAMAGED_FILE)
     const sealed = isRecord(inner.header) ? inner.header : null
     if (sealed && ['id', 'at', 'agentId'].some(field => sealed[field] !== readable[field])) {
       throw new BackupError(
@@ -177,7 +177,10 @@ export class SnapshotStore extends PieceStore {
   }
 }
 
-const damagedFile = () => new Error("This backup's file is damaged and can't be opened.")
+const DAMAGED_FILE = "This backup's file is damaged and can't be opened."
+
+/** It isn't whole, so no key can open it. */
+export class CutOffFile extends Error {}
 
 const MOST_KNOWN = 5000
 /** By their files: a tab and each cleanup list hundreds of snapshots several times. */
