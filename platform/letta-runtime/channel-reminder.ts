@@ -4,9 +4,12 @@ export const REMINDER =
 
 /** Said once to a companion that somebody there waits for, and that has only spoken in its own chat. */
 export const NOT_SENT =
-  '<system-reminder>Nothing has been sent yet: your ordinary text stays here. If it’s meant for somebody on Telegram or Discord, send it with the MessageChannel tool now. Otherwise answer only “Nothing to send.”</system-reminder>'
+  '<system-reminder>Your last words haven’t been sent: your ordinary text stays here. If they’re meant for somebody on Telegram or Discord, send them with the MessageChannel tool now. Otherwise answer only “Nothing to send.”</system-reminder>'
 
-/** It keeps silent on purpose. */
+/** It keeps silent on purpose; many a model adds why. */
+export const staysSilent = (text: string) => /(?:^|[.!?\n])\W*nothing to send\b/i.test(text)
+
+/** It says nothing but that. */
 export const saysNothing = (text: string) => /^\W*nothing to send\W*$/i.test(text)
 
 /** Ends the result of a send that failed on its way: some of it has reached people. */

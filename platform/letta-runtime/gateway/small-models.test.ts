@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import { ana } from '../../messengers/fixture/messengers.ts'
 import { listOf, playProvider } from '../models/fixture/played-provider.ts'
-import { chatCall, chatStream, refusal, says } from '../models/fixture/wire-formats.ts'
+import { chatCall, chatStream, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
@@ -62,18 +62,15 @@ test('a bot answers with a model that has little room, and with one that can cal
 test('a companion that forgets to send is reminded once, and whoever gets no answer is told', async () => {
   const send = (fields: object) =>
     chatStream([chatCall('', 'MessageChannel', { channel: 'telegram', message: 'Sent.', ...fields })], 'tool_calls')
-  let way = ''
-  const { url, chats } = await playProvider({
+  const look = chatStream([chatCall('', 'LS', {})], 'tool_calls')
+  const other = send({ chat_id: '5' })
+  const moment = send({ message: 'One moment.' })
+  const words = says('In words.')
+  const thought = chatStream([{ reasoning_content: 'Hello Ana!' }])
+  let answers: Reply[] = []
+  const { url } = await playProvider({
     '/v1/models': listOf({ id: 'small', meta: { n_ctx: 32_768 } }),
-    '/chat/completions'({ body }) {
-      const last = body.messages.at(-1)
-      const isReminded = JSON.stringify(last).includes('Nothing has been sent yet')
-      if (way === 'tries another chat' && !isReminded && last.role !== 'tool') return send({ chat_id: '5' })
-      if (way === 'only thinks' && !isReminded)
-        return chatStream(last.role === 'tool' ? [{ reasoning_content: 'Hello Ana!' }] : [chatCall('', 'LS', {})])
-      if (isReminded && way === 'stays silent') return says('Nothing to send.')
-      return isReminded && way !== 'never learns' ? send({}) : says('In words.')
-    },
+    '/chat/completions': () => answers.shift()!,
   })
   const { gateway, telegram, person, chat } = await newStage()
   const bot = telegram.newBot()
@@ -82,32 +79,49 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   await person.request('connect_provider', { provider_id: 'llama-cpp', fields: { baseUrl: url } })
   await person.request('agent_update', { agent_id: chat.agent_id, body: { model: 'llama-cpp/small' } })
 
-  for (const [chosen, sent, questions] of [
-    ['forgets', ['Sent.'], 3],
-    ['tries another chat', ['Sent.'], 4],
-    ['only thinks', ['Sent.'], 4],
-    ['stays silent', [], 2],
-    ['never learns', [expect.stringContaining('couldn’t be answered')], 2],
-  ] as const) {
-    way = chosen
-    const [from, told, asked] = [person.frames.length, bot.sent.length, chats().length]
-    bot.write(ana, 'Hello')
+  async function turn(given: readonly Reply[], begin: () => unknown) {
+    answers = [...given]
+    const [from, told] = [person.frames.length, bot.sent.length]
+    await begin()
     await person.frame(({ type }) => type === 'turn_finished', from)
-    await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(sent)
-    expect(chats().length - asked).toBe(questions)
+    return told
   }
 
-  way = 'forgets'
-  for (const [words, questions] of [
-    ['Look around.', 3],
-    [MAY_STAY_QUIET, 1],
+  for (const [given, sent] of [
+    [[words, send({}), words], ['Sent.']],
+    [[other, words, send({}), words], ['Sent.']],
+    [[look, thought, send({}), words], ['Sent.']],
+    [[words, says('Nothing to send.')], []],
+    [[words, says('OK. Nothing to send: Ana only said thanks.')], []],
+    [[words, words], [expect.stringContaining('couldn’t be answered')]],
+    [
+      [moment, look, words, send({}), words],
+      ['One moment.', 'Sent.'],
+    ],
+    [[moment, look, words, words], ['One moment.']],
+    [[moment, words], ['One moment.']],
+    [[moment, refusal(400, 'No.')], ['One moment.']],
+    [
+      [moment, look, refusal(400, 'No.')],
+      ['One moment.', expect.stringContaining('something may be missing')],
+    ],
   ] as const) {
-    const [from, told, asked] = [person.frames.length, bot.sent.length, chats().length]
-    const prompt = `${words}\n\n[Deliver via telegram: "Wren"] When you’re done, send it with the MessageChannel tool.`
-    const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
-    await person.request('cron_trigger', { task_id: task.id })
-    await person.frame(({ type }) => type === 'turn_finished', from)
-    expect([chats().length - asked, bot.sent.length - told]).toEqual([questions, questions === 3 ? 1 : 0])
+    const told = await turn(given, () => bot.write(ana, 'Hello'))
+    await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(sent)
+    expect(answers).toEqual([])
+  }
+
+  for (const [prompt, given, sent] of [
+    ['Look around.', [words, send({}), words], ['Sent.']],
+    [MAY_STAY_QUIET, [words], []],
+  ] as const) {
+    const told = await turn(given, async () => {
+      const delivery = '[Deliver via telegram: "Wren"] When you’re done, send it with the MessageChannel tool.'
+      const fields = { ...chat, prompt: `${prompt}\n\n${delivery}`, cron: '0 7 1 1 *', recurring: true }
+      const { task } = await person.request('cron_add', fields)
+      await person.request('cron_trigger', { task_id: task.id })
+    })
+    expect([bot.textsIn(ana.id).slice(told), answers]).toEqual([sent, []])
   }
 })
 

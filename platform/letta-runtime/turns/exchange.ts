@@ -2,7 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { NOT_SENT, SENT_IN_PART, saysNothing } from '../channel-reminder.ts'
+import { NOT_SENT, SENT_IN_PART, staysSilent } from '../channel-reminder.ts'
 import {
   CutOff,
   type Model,
@@ -16,13 +16,13 @@ import {
 import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
-import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart, ToolResultMessage } from '../store/store.ts'
+import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { type KnownInput, knownInput } from '../tools/arguments.ts'
 import { withoutVariables } from '../tools/places.ts'
 import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
-import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
+import type { Input, Tool, ToolContext, ToolKind, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething, type PlaceInOrder } from './call-order.ts'
 import { CHANNEL_TOOL, STOPPED, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
@@ -130,8 +130,9 @@ export async function converse(exchange: Exchange): Promise<void> {
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
-      if (calls.length === 0 && leavesWaiting(exchange)) {
-        if (isReminded) return await endUnsent(exchange)
+      const unsent = calls.length === 0 && unsentIn(exchange)
+      if (unsent && isReminded) return unsent === 'all' ? await endUnsent(exchange) : undefined
+      if (unsent) {
         isReminded = true
         const reminder = { id: exchange.store.newMessageId(), role: 'user', content: NOT_SENT, timestamp: Date.now() }
         await append(exchange, [reminder as StoredMessage], true)
@@ -166,12 +167,15 @@ export async function converse(exchange: Exchange): Promise<void> {
       )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
-      if (isSent) return leavesWaiting(exchange) ? await endUnsent(exchange) : undefined
+      if (isSent) return unsentIn(exchange) === 'all' ? await endUnsent(exchange) : undefined
       const circle = repeats.endAnswer(calls)
       if (circle?.isSaid)
         return await remark(exchange, `${title} went on repeating what it had done already, and was stopped.`)
       if (circle) await giveUp(exchange, `${title} went on making the same call of ${circle.name}, and was stopped.`)
     }
+  } catch (error) {
+    if (!exchange.signal.aborted && (error instanceof GivenUp || isInMidst(exchange))) await tellOfBreak(exchange)
+    throw error
   } finally {
     clearInterval(living)
     const reason = exchange.signal.aborted ? NOT_ENDED : 'The turn ended first.'
@@ -182,19 +186,22 @@ export async function converse(exchange: Exchange): Promise<void> {
 /** The model was at work, and would have gone on for good. */
 export class GivenUp extends ModelFailure {}
 
-/** Ends a turn whose model would go on. Those who wait elsewhere for the answer read nothing of a failure in the chat. */
+/** Ends a turn whose model would go on. */
 async function giveUp(exchange: Exchange, why: string): Promise<never> {
   // Those who listen now get the failure itself.
   await remark(exchange, why, true)
+  throw new GivenUp(why)
+}
+
+/** Those who wait elsewhere for the answer, or for the rest of it, read nothing of a failure in the chat. */
+async function tellOfBreak(exchange: Exchange): Promise<void> {
   const to = exchange.addressee()
   const tool = exchange.tools.find(({ name }) => name === CHANNEL_TOOL)
-  if (to && tool) {
-    const input = { ...to, message: STOPPED }
-    const context = exchange.contextFor({ type: 'toolCall', id: 'stopped', name: CHANNEL_TOOL, arguments: input })
-    // Where it can't be said either, the failure is in the chat all the same.
-    await Promise.resolve(tool.run(input, context)).catch(() => {})
-  }
-  throw new GivenUp(why)
+  if (!to || !tool) return
+  const input = { ...to, message: STOPPED }
+  const context = exchange.contextFor({ type: 'toolCall', id: 'stopped', name: CHANNEL_TOOL, arguments: input })
+  // Where it can't be said either, the failure is in the chat all the same.
+  await Promise.resolve(tool.run(input, context)).catch(() => {})
 }
 
 /** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */
@@ -226,20 +233,38 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/** Many a model just answers, or gives up after a refused send, and whoever asked elsewhere would wait for nothing. */
-function leavesWaiting({ awaitedBy, model, messages, start }: Exchange): boolean {
+/**
+ * What somebody elsewhere waits for and hasn't got. Many a model just answers, gives up after a refused send, or sends "One
+ * moment", looks something up, and then only says what it has found.
+ */
+function unsentIn(exchange: Exchange): 'all' | 'rest' | undefined {
+  const { awaitedBy, model, messages, start } = exchange
   // A script says what it means to.
-  if (!model.limits || !awaitedBy()) return false
+  if (!model.limits || !awaitedBy()) return undefined
   const turn = messages.slice(start)
-  const sends = turn.filter(message => message.role === 'toolResult' && message.toolName === CHANNEL_TOOL)
-  if (sends.some(mayHaveArrived)) return false
   const answer = turn.findLast(({ role }) => role === 'assistant')
   const said = answer ? plainText(answer).trim() : ''
-  return !saysNothing(said)
+  if (staysSilent(said)) return undefined
+  if (!hasSent(exchange)) return 'all'
+  return said !== '' && isInMidst(exchange) ? 'rest' : undefined
 }
 
-const mayHaveArrived = (send: StoredMessage) =>
-  !(send as ToolResultMessage).isError || [UNCONFIRMED, SENT_IN_PART].some(sent => plainText(send).includes(sent))
+/** After these a model mostly says no more than that it is done. */
+const WRITES: ToolKind[] = ['memory', 'edit']
+
+/** It has sent something, and looked further since. */
+function isInMidst(exchange: Exchange): boolean {
+  const { messages, start, tools } = exchange
+  const last = messages.slice(start).findLast(message => message.role === 'toolResult')
+  const tool = tools.find(({ name }) => name === last?.toolName)
+  return tool !== undefined && tool.name !== CHANNEL_TOOL && !WRITES.includes(tool.kind) && hasSent(exchange)
+}
+
+const hasSent = ({ messages, start }: Exchange) =>
+  messages.slice(start).some(message => {
+    if (message.role !== 'toolResult' || message.toolName !== CHANNEL_TOOL) return false
+    return !message.isError || [UNCONFIRMED, SENT_IN_PART].some(sent => plainText(message).includes(sent))
+  })
 
 /** The sender is told that no answer comes; what a schedule has done stands in its history. */
 async function endUnsent(exchange: Exchange): Promise<void> {
@@ -367,7 +392,8 @@ async function answerOnce(
   let call: AssistantMessage['content'] | undefined
   const sending = (isCutOff = false) => {
     const to = exchange.sendsTo()
-    return to && asCall(message, to, isCutOff)
+    const isSilent = exchange.awaitedBy() !== 'sender' && staysSilent(plainText(message))
+    return to && !isSilent ? asCall(message, to, isCutOff) : undefined
   }
   // A server that is still loading refuses at once, and its state isn't to flicker.
   if (!isLoading) exchange.phase('SENDING_API_REQUEST')

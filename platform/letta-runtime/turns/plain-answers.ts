@@ -1,7 +1,7 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
 import { MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-delivery.ts'
-import { NOT_SENT, REMINDER, saysNothing } from '../channel-reminder.ts'
+import { NOT_SENT, REMINDER } from '../channel-reminder.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
@@ -40,7 +40,7 @@ export function asCall(
   const written = [...text.matchAll(WRITTEN)].map(([, message]) => unescaped(message!))
   const called = new Set([...calls.map(call => String(call.arguments.message)), ...written])
   const words = called.size > 0 ? [...called].join('\n\n') : text
-  if ((words.trim() === '' && !isCutOff) || saysNothing(words)) return undefined
+  if (words.trim() === '' && !isCutOff) return undefined
   const message = isCutOff ? withoutEcho(words).trimEnd().replace(/…?$/, CUT_OFF) : words
   const call = { type: 'toolCall', id: `call-${id}`, name: CHANNEL_TOOL, arguments: { ...to, message } } as const
   // What stood beside a call was for nobody else.
