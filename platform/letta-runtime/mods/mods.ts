@@ -68,6 +68,16 @@ registerHooks({
 
 const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listeners: [] })
 const COMMAND_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
+/** For one tool of another name a provider refuses all that it is sent. */
+const TOOL_NAME = /^[a-zA-Z0-9_-]{1,64}$/
+const PATIENCE_MS = 10_000
+
+/** A mod may wait for something that never comes, and everybody would wait with it. */
+async function inTime<Result>(work: Result | Promise<Result>): Promise<Result> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(() => late.reject(new Error('It took longer than ten seconds.')), PATIENCE_MS)
+  return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
+}
 
 export class Mods {
   private readonly folder: string
@@ -118,7 +128,7 @@ export class Mods {
     const report = (fields: Omit<Diagnostic, 'mod' | 'timestamp'>) =>
       diagnostics.push({ mod: { id, path, scope }, timestamp: Date.now(), ...fields })
     try {
-      const module = await import(/* @vite-ignore */ `${pathToFileURL(path).href}?load=${this.generation}`)
+      const module = await inTime(import(/* @vite-ignore */ `${pathToFileURL(path).href}?load=${this.generation}`))
       if (typeof module.default !== 'function') {
         report({
           phase: 'load',
@@ -128,7 +138,7 @@ export class Mods {
         })
         return
       }
-      await module.default({
+      const mod = {
         command: (command: ModCommand) => {
           const capability = { kind: 'command', id: String(command.id) }
           if (!COMMAND_ID.test(command.id)) {
@@ -147,17 +157,29 @@ export class Mods {
             })
           } else loaded.commands.push(command)
         },
-        tool: (tool: Omit<Tool, 'kind'> & { kind?: Tool['kind'] }) =>
+        tool: (tool: Pick<Tool, 'name' | 'run'> & Partial<Tool>) => {
+          if (!TOOL_NAME.test(tool.name)) {
+            return report({
+              phase: 'register',
+              severity: 'error',
+              message: 'The name of a tool has at most 64 letters, digits, underscores and hyphens.',
+              capability: { kind: 'tool', id: String(tool.name) },
+            })
+          }
           // One that doesn't say what it does may do anything.
           loaded.tools.push({
             changesFiles: tool.kind ? undefined : true,
             ...tool,
+            description: tool.description ?? '',
+            parameters: tool.parameters ?? { type: 'object' },
             kind: tool.kind ?? 'run',
             run: plainRun(tool),
-          }),
+          })
+        },
         permission: (rule: PermissionRule) => loaded.permissions.push(rule),
         on: (name: EventName, listener: (event: object) => unknown) => loaded.listeners.push({ name, listener }),
-      })
+      }
+      await inTime(module.default(mod))
     } catch (error) {
       report({ phase: 'load', severity: 'error', message: messageOf(error) })
     }
@@ -197,7 +219,7 @@ export class Mods {
     const verdicts: Verdict[] = []
     for (const rule of (await this.all(agentId)).permissions) {
       try {
-        verdicts.push(await rule({ tool, input }))
+        verdicts.push(await inTime(rule({ tool, input })))
       } catch {
         verdicts.push('ask')
       }
@@ -205,12 +227,10 @@ export class Mods {
     return (['deny', 'ask', 'allow'] as const).find(verdict => verdicts.includes(verdict))
   }
 
+  /** A mod's failure is no failure of the turn, and nobody waits for it. */
   async tell(agentId: string, name: EventName, event: object): Promise<void> {
-    for (const listener of (await this.all(agentId)).listeners) {
-      if (listener.name !== name) continue
-      try {
-        await listener.listener({ agentId, ...event })
-      } catch {} // A mod's failure is no failure of the turn.
+    for (const heard of (await this.all(agentId)).listeners) {
+      if (heard.name === name) (async () => heard.listener({ agentId, ...event }))().catch(() => {})
     }
   }
 }

@@ -1,5 +1,6 @@
 // Whether a tool call may run: by the mode, by what mods say, by the person's answer.
 
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { Connection } from '../audience.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
@@ -43,7 +44,7 @@ export async function permit(
     signal.throwIfAborted()
     return { behavior: 'deny', message: failureText(error) }
   }
-  const verdict = await runtime.mods.permission(agentId, tool.name, call.arguments)
+  const verdict = await unlessAborted(runtime.mods.permission(agentId, tool.name, call.arguments), signal)
   if (verdict === 'deny') return { behavior: 'deny', message: 'A mod does not allow this call.' }
   if (tool.needsNoPermission && verdict !== 'ask') return null
   const isAllowed = (suggestions: Suggestion[] | null) =>

@@ -50,11 +50,11 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     if (estimateMessages(messages) >= LATEST)
       await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
     const about = { conversationId: chat.conversation_id }
-    await runtime.mods.tell(agent.id, 'turn.start', about)
+    void runtime.mods.tell(agent.id, 'turn.start', about)
     await converse(exchange).finally(async () => {
       const mark = memoryMark(store, agent, conversation, windowOf(runtime, agent, conversation))
       loop.seenMemory = await mark.then(async mark => ((await exchange.knowsMemory()) ? mark : null)).catch(() => null)
-      await runtime.mods.tell(agent.id, 'turn.end', about)
+      void runtime.mods.tell(agent.id, 'turn.end', about)
     })
     return { stopReason: 'end_turn', messages: exchange.messages }
   } catch (error) {
