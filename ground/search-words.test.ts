@@ -33,6 +33,28 @@ test('what was searched for is found as it was written, signs and parts of words
   expect(matchFor(' ').isWhole('anything')).toBe(false)
 })
 
+test.each([
+  ['Tim', ['Tim was here', 'Sometimes it takes time']],
+  ['tea', ['Green tea', 'Two teas', 'Instead']],
+  ['the garden party', ['At the  garden\nparty!', 'A party in the garden', 'The gardener left the party', 'A garden']],
+  ['"message 1"', ['Message 1 of chat 4', 'Message 12 of chat 14', 'A message']],
+  ['東京に', ['去年、東京に行きました。', '東京']],
+  ['c++', ['In C++, of course', 'A c']],
+])('of what “%s” finds, the nearest comes first', (query, texts) => {
+  const { best, weigh } = matchFor(query)
+  const weights = texts.map(weigh)
+  expect(weights[0]).toBe(best)
+  expect(weights).toEqual(weights.toSorted((one, other) => other - one))
+  expect(new Set(weights).size).toBe(texts.length)
+})
+
+test('what was found is found in its text: word for word, else by a word that counts', () => {
+  const found = (query: string, text: string) => text.slice(matchFor(query).placeIn(text))
+  expect(found('the shed', 'Then the Śhed, behind the shed')).toMatch(/^the Śhed/)
+  expect(found('When is the birthday of Tim?', 'This is the time. Tim has his birthday in May')).toMatch(/^Tim has/)
+  expect(matchFor('bees').placeIn('Nothing')).toBe(-1)
+})
+
 test.each(['Große Straße in Łódź', 'Zu\u0308rich, Łódź', 'İ ß 한국 Łódź'])(
   'a place found in “%s” is its place there',
   text => {

@@ -100,10 +100,11 @@ export const wordsOf = (question: string): string[] => [
 
 const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
-function finderOf(word: string): (plain: string) => boolean {
-  if (UNSPACED.test(word) || JOINED.test(word)) return plain => plain.includes(word)
+/** Gives where a comparable text has the word, or -1. */
+function finderOf(word: string): (plain: string) => number {
+  if (UNSPACED.test(word) || JOINED.test(word)) return plain => plain.indexOf(word)
   const whole = new RegExp(`(?<!${LETTER})${word}(?:s|ys?|ies?)?(?!${LETTER})`, 'u')
-  return plain => plain.includes(word) && whole.test(plain)
+  return plain => (plain.includes(word) ? plain.search(whole) : -1)
 }
 
 /** Gives how many of the words a text has. */
@@ -112,24 +113,59 @@ export function wordCounter(words: string[]): (text: string) => number {
   return text => {
     const plain = comparable(text)
     const forms = [...new Set([plain, joined(plain)])]
-    return finders.filter(isIn => forms.some(isIn)).length
+    return finders.filter(find => forms.some(form => find(form) >= 0)).length
   }
+}
+
+/** These words in a row, and no part of a longer one where the script marks the ends of words. */
+function phraseOf(words: string[]): RegExp {
+  const phrase = words.map(word => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('\\s+')
+  const isOpen = (end: RegExp) => {
+    const letter = end.exec(words.join(' '))?.[0] ?? ''
+    return letter === '' || UNSPACED.test(letter) || JOINED.test(letter)
+  }
+  const before = isOpen(/^[\p{L}\p{N}]/u) ? '' : `(?<!${LETTER})`
+  const behind = isOpen(/[\p{L}\p{N}]$/u) ? '' : `(?!${LETTER})`
+  return new RegExp(before + phrase + behind, 'u')
 }
 
 export interface Match {
   /** Whether everything that was searched for stands there as it was written, in any order. */
   isWhole(text: string): boolean
-  /** Most for such a text, else by how many of the words that count are there; 0 for none. */
+  /**
+   * `best` for what stands there word for word. Less for such a text in which some are parts of other words, as "Tim" of
+   * "time"; else by how many of the words that count are there, 0 for none.
+   */
   weigh(text: string): number
+  best: number
+  /** Where what was searched for begins, or else the first word of it; -1 where there is none. */
+  placeIn(text: string): number
 }
 
 export function matchFor(query: string): Match {
-  const written = comparable(query).split(/\s+/).filter(Boolean)
-  const words = wordsOf(query)
+  // Some put what they search for in quotation marks.
+  const [, quoted = query] = /^\s*["“„«](.+)["“”»]\s*$/s.exec(query) ?? []
+  const written = comparable(quoted).split(/\s+/).filter(Boolean)
+  const words = wordsOf(quoted)
   const count = wordCounter(words)
+  const phrase = phraseOf(written)
   const isWhole = (text: string) => {
     const plain = comparable(text)
     return written.length > 0 && written.every(word => plain.includes(word))
   }
-  return { isWhole, weigh: text => (isWhole(text) ? words.length + 1 : count(text)) }
+  const finders = [words.map(finderOf), written.map(word => (plain: string) => plain.indexOf(word))]
+  return {
+    isWhole,
+    best: 2 * words.length + 2,
+    weigh(text) {
+      if (!isWhole(text)) return count(text)
+      return words.length + 1 + count(text) + Number(phrase.test(comparable(text)))
+    },
+    placeIn(text) {
+      const plain = comparable(text)
+      const places = [[plain.search(phrase)], ...finders.map(some => some.map(find => find(plain)))]
+      const found = places.map(some => some.filter(place => place >= 0)).find(some => some.length > 0)
+      return found ? placeInText(text, Math.min(...found)) : -1
+    },
+  }
 }

@@ -117,6 +117,18 @@ test('another companion begins with a list of its own, and no hits of the last o
   expect(button(/^Garden/)).toBeTruthy()
 })
 
+test('a message that was found shows what was searched for, however far down', async () => {
+  const text = `${'About the weather. '.repeat(50)}Sometimes Tim sings.`
+  await openApp({
+    listConversations: chatsOf,
+    searchMessages: () => [{ messageId: 'm', conversationId: 'anna-2', role: 'assistant', text, date: null }],
+  })
+  type('Search chats', 'tim')
+  fireEvent.keyDown(screen.getByLabelText('Search chats'), { key: 'Enter' })
+  await act(settled)
+  expect(button(/Tim/).textContent).toBe('…weather. About the weather. Sometimes Tim sings.')
+})
+
 test('a single chat can be searched once something was said in it', async () => {
   const main = (updatedAt: number) => [sampleChat('main:anna', { title: 'Main chat', main: true, updatedAt })]
   const { store } = await openApp({ listConversations: () => main(0) })

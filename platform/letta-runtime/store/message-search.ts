@@ -26,7 +26,7 @@ export async function searchChats(chats: LocalChat[], query: string, limit: numb
 
 async function searchChat(chat: LocalChat, match: Match, limit: number): Promise<Weighed[]> {
   let best: Weighed[] = []
-  let whole = 0
+  let full = 0
   /** Those of the exchange whose question is still to be read. */
   let answers: SearchHit[] = []
   const seen = new Set<string>()
@@ -41,13 +41,13 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
       const hit: SearchHit = { ...record, conversation_id: chat.id }
       best.push({ weight, hit })
       answers.push(hit)
-      if (match.isWhole(text)) whole++
+      if (weight === match.best) full++
     }
     const sender = askedBy(entry.message)
     if (sender !== null) {
       for (const hit of answers) if (sender) hit.sender = sender
       answers = []
-      if (whole >= limit) return best
+      if (full >= limit) return best
     }
     if (best.length > 4 * limit) best = best.sort(bestFirst).slice(0, limit)
   }

@@ -1,5 +1,5 @@
 // Searches what was said, in all chats of the companion.
-import { comparable, placeInText, wordsOf } from '../../../ground/search-words.ts'
+import { matchFor } from '../../../ground/search-words.ts'
 import { searchedText } from '../store/message-search.ts'
 import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf, tellsOfStrangers } from '../stranger-mark.ts'
 import { record, string, type Tool, text } from './tool.ts'
@@ -17,7 +17,7 @@ export const historyTool: Tool = {
   kind: 'look',
   async run(input, { store, agentId, onlyConversation, onlyRoom, withoutStrangers }) {
     const query = text(input, 'query')
-    const words = [...wordsOf(query), ...comparable(query).split(/\s+/)].filter(Boolean)
+    const { placeIn } = matchFor(query)
     const isChosen = onlyRoom !== undefined || withoutStrangers === true
     const found = await store.searchMessages(agentId, query, isChosen ? MOST_HITS : SHOWN_HITS, onlyConversation)
     const hits = found
@@ -29,19 +29,18 @@ export const historyTool: Tool = {
       .slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {
       const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
-      return `${hit.date} ${who} (${hit.conversation_id}): ${excerpt(searchedText(hit), words)}`
+      return `${hit.date} ${who} (${hit.conversation_id}): ${excerpt(searchedText(hit), placeIn)}`
     })
     if (!onlyConversation && hits.some(({ sender }) => tellsOfStrangers(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
   },
 }
 
-/** Of a long message, what stands around the first of the words. */
-function excerpt(said: string, words: string[]): string {
+/** Of a long message, what stands around what was found. */
+function excerpt(said: string, placeIn: (text: string) => number): string {
   if (said.length <= SHOWN) return said
-  const plain = comparable(said)
-  const places = words.map(word => plain.indexOf(word)).filter(place => place >= 0)
-  const first = places.length > 0 ? placeInText(said, Math.min(...places)) : said.length
+  const place = placeIn(said)
+  const first = place === -1 ? said.length : place
   const start = Math.max(0, Math.min(first, said.length - SHOWN) - SHOWN / 4)
   return `${start > 0 ? '…' : ''}${said.slice(start, start + SHOWN).toWellFormed()}${start + SHOWN < said.length ? '…' : ''}`
 }

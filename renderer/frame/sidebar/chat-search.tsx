@@ -1,6 +1,8 @@
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import { matchFor } from '../../../ground/search-words.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
@@ -8,6 +10,17 @@ import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { dateAndTime } from '../../ui/relative-time.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
+
+/** Two lines of it are shown, and what was searched for may stand far down. */
+const BEFORE_FOUND = 40
+
+function fromFound(text: string, placeIn: (text: string) => number): string {
+  const place = placeIn(text)
+  if (place <= BEFORE_FOUND) return text
+  const start = cutText(text, place - BEFORE_FOUND).length
+  const space = text.slice(start, place).search(/\s/)
+  return `…${text.slice(start + space + 1)}`
+}
 
 interface ChatSearchProps {
   query: string
@@ -24,6 +37,10 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
   const focus = useAppStore(state => state.focus)
   const [read, setRead] = useState(focus)
   const summarised = focus?.summarised && focus !== read && hits?.find(({ messageId }) => messageId === focus.messageId)
+  const shown = useMemo(() => {
+    const { placeIn } = matchFor(query)
+    return hits?.map(hit => ({ ...hit, text: fromFound(hit.text, placeIn) }))
+  }, [hits, query])
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   /** Rises with every word and search: what was asked before it no longer counts. */
@@ -74,18 +91,18 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
         {busy && <Spinner size={14} className="absolute top-[9px] right-2 text-quiet" />}
       </div>
       <Failure className="px-2 text-sm">{error}</Failure>
-      {hits && (
+      {shown && (
         <section
           ref={arrowList}
           aria-label="Message search results"
           className="max-h-64 overflow-y-auto rounded-box border border-line bg-card p-1 text-sm"
         >
-          {hits.length === 0 && (
+          {shown.length === 0 && (
             <p role="status" className="px-2 py-1.5 text-quiet">
               No messages found.
             </p>
           )}
-          {hits.map(({ messageId, conversationId, text, date }) => (
+          {shown.map(({ messageId, conversationId, text, date }) => (
             <button
               key={`${conversationId} ${messageId}`}
               type="button"
