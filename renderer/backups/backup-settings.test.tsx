@@ -63,10 +63,15 @@ test('a folder of another computer asks for its code, and keeps what was typed w
   screen.getByDisplayValue('1234567890')
 })
 
-test('a folder whose drive isn’t connected is looked for again, and isn’t taken for another computer’s', async () => {
-  const { stored } = await openTab({ ready: false, missing: true })
+test('a folder whose drive isn’t connected is looked for again, and a handover can be taken back meanwhile', async () => {
+  const copy = {
+    ...{ receiptId: 'r', createdAt: '2020-03-01T10:00:00.000Z', snapshotId: 's', targetAgentId: 'copy' },
+    ...{ sourceAgentId: 'anna', handoverId: null, handoverState: null },
+  }
+  const { stored } = await openTab({ ready: false, missing: true }, { listRecoveryCopies: () => [copy] })
   screen.getByText(/^The backup folder can't be found/)
   expect(screen.queryByLabelText('Recovery code')).toBeNull()
+  within(screen.getByRole('region', { name: 'anna' })).getByText('1 restored copy')
   Object.assign(stored, { ready: true, missing: false })
   await press('Look again')
   screen.getByText('Companions')

@@ -12,6 +12,7 @@ import { BackupOptions } from './backup-options.tsx'
 import { bytes } from './byte-size.ts'
 import { CompanionBackups } from './companion-backups.tsx'
 import { RecoveryCode } from './recovery-code.tsx'
+import { CopiesAlone } from './restore/copies-alone.tsx'
 import { UnlockFolder } from './unlock-folder.tsx'
 import { type BusyKey, useBackupFolder } from './use-backup-folder.ts'
 
@@ -85,6 +86,7 @@ export function BackupSettings() {
         </InlineNotice>
       )}
       {settings.folder && !settings.ready && !settings.missing && <UnlockFolder busy={busy} act={act} />}
+      {!settings.ready && <CopiesAlone disabled={busy !== null} />}
       {settings.ready && (
         <>
           <BackupOptions settings={settings} busy={busy} act={act} />
