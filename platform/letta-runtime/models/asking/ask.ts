@@ -239,16 +239,17 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
 
 /** What a server gave as text and was something else, or the reverse. The next answer is read so from its beginning. */
 function meant(written: Content, isCutOff: boolean, chat: ChatPieces, { list, name, request }: Question) {
+  let said = written
   if (chat.tookAllForThoughts) {
     // They may have been just that, and the length was reached before their end.
     if (isCutOff) return written
     list.known.learn(name, { thinksFirst: false })
-    return written.map(part => (part.type === 'thinking' ? { type: 'text' as const, text: part.thinking } : part))
+    said = written.map(part => (part.type === 'thinking' ? { type: 'text' as const, text: part.thinking } : part))
   }
   // The vendors know their models' templates.
-  if (list.endpoint.vendor) return written
+  if (list.endpoint.vendor) return said
   const content = asMeant(
-    written,
+    said,
     request.tools.map(tool => tool.name),
     // A result that says what was wrong with a call has its text too.
     request.messages

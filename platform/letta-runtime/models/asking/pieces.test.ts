@@ -11,6 +11,12 @@ test.each([
   ['<thing> is no tag', '', '<thing> is no tag'],
   ['Write <think> there', '', 'Write <think> there'],
   ['<t', '', '<t'],
+  ['[THINK]Is [/a] one?[/THINK]Yes.', 'Is [/a] one?', 'Yes.'],
+  [
+    '<|channel|>analysis<|message|>Hm <|end<|end|><|start|>assistant<|channel|>final<|message|>Hello!',
+    'Hm <|end',
+    'Hello!',
+  ],
 ])('%j is read alike wherever it is cut', (whole, thinking, text) => {
   for (let length = 1; length <= whole.length; length++) {
     const tags = new ThinkTags()

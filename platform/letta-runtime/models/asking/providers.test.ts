@@ -395,7 +395,7 @@ test('a stop ends an answer that hangs, and the model knows afterwards how far i
 })
 
 const AGAIN = { 'retry-after-ms': '1' }
-const raw = JSON.stringify({ error: { code: 400, message: 'The schema is too deep.' } })
+const raw = JSON.stringify({ error: { code: 400, message: 'The seed is no number.' } })
 const FAILURES: [model: string, reply: Reply, error: string, kept?: string | undefined, requests?: number][] = [
   [
     'any',
@@ -423,7 +423,7 @@ const FAILURES: [model: string, reply: Reply, error: string, kept?: string | und
   [
     'any',
     refusal(400, 'Provider returned error', { metadata: { raw } }),
-    'OpenAI refused the request: The schema is too deep.',
+    'OpenAI refused the request: The seed is no number.',
   ],
   [
     'any',
@@ -433,7 +433,7 @@ const FAILURES: [model: string, reply: Reply, error: string, kept?: string | und
   [
     'any',
     chunks(piece({ content: 'So' }), { error: { message: 'Provider returned error', metadata: { raw } } }),
-    'OpenAI could not finish its answer: The schema is too deep.',
+    'OpenAI could not finish its answer: The seed is no number.',
     'So',
   ],
   [

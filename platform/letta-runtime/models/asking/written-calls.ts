@@ -10,8 +10,8 @@ const BLANK = /[\s,;]*/y
 const STRING = /"([^"\\]*(?:\\[\s\S][^"\\]*)*)"|'([^'\\]*(?:\\[\s\S][^'\\]*)*)'/y
 const NUMBER = /-?\d+(?:\.\d+)?(?:e[+-]?\d+)?/iy
 const NAME = /[a-z_][\w.-]*/iy
-/** What Mistral's models write between a name and its arguments. */
-const BEFORE_INPUT = /(?:\[CALL_ID\]\w+)?(?:\[ARGS\])?\s*(?=\{)/y
+/** What the models of Mistral and OpenAI write between a name and its arguments. */
+const BEFORE_INPUT = /(?:\[CALL_ID\]\w+)?(?:\[ARGS\])?(?:[^{]{0,80}<\|message\|>)?\s*(?=\{)/y
 const FUNCTION = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/y
 const PARAMETER = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g
 

@@ -37,6 +37,8 @@ test.each([
   ["{'name': 'LS', 'parameters': {'path': 'it\\'s', 'all': True}}", [call('LS', { path: "it's", all: true })]],
   ['```json\n{"name": "LS", "parameters": {"path": "C:\\data"}}\n```', [call('LS', { path: 'C:\\data' })]],
   ['<tool_call>{"name": "Launch", "arguments": {}}', [call('Launch', { [UNREADABLE]: expect.anything() })]],
+  ['<|channel|>commentary to=functions.LS <|constrain|>json<|message|>{"path": "."}<|call|>', there],
+  ['Hm.<|start|>assistant to=functions.LS<|channel|>commentary json<|message|>{"path": "."}', [says('Hm.'), ...there]],
   [`\`\`\`json\n${LS}\n\`\`\`\nThis is how it looks.`, null],
   [`Like this:\n\`\`\`json\n${LS}\n\`\`\``, null],
   ['```python\nLS(path=".")\n```', null],
@@ -69,4 +71,14 @@ test.each([
   const content = [says(text)] as Parameters<typeof asMeant>[0]
   if (meant) expect(asMeant(content, ['LS', 'Read'], given())).toMatchObject(meant)
   else expect(asMeant(content, ['LS', 'Read'], given())).toBe(content)
+})
+
+test('a call among thoughts is one when nothing else was said', () => {
+  const thought = { ...thinks(`I should look.\n<tool_call>\n${LS}\n</tool_call>`), thinkingSignature: 'reasoning' }
+  const read = (...content: object[]) => asMeant(content as Parameters<typeof asMeant>[0], ['LS'])
+  expect(read(thought)).toMatchObject([{ ...thought, thinking: 'I should look.' }, ...there])
+  const answered = [thought, says('Hello!')]
+  expect(read(...answered)).toEqual(answered)
+  const unmarked = [thinks(LS)]
+  expect(read(...unmarked)).toEqual(unmarked)
 })

@@ -15,6 +15,7 @@ const MARKED = new RegExp(
     /<(tool_calls?|function_call)>([\s\S]*?)(?:<\/\1>|(?=<\1>)|$)/,
     /<\|tool_call(?:_start)?\|>([\s\S]*?)(?:<\|\/?tool_call(?:_end)?\|>|$)/,
     /(?:<\|python_tag\|>|\[TOOL_CALLS\])([\s\S]*?)(?=\[TOOL_CALLS\]|$)/,
+    /(?:<\|\w+\|>\w*)+ to=functions\.([\s\S]*?)(?:<\|call\|>|$)/,
     /(<function=[\s\S]*?(?:<\/function>|$))/,
   ]
     .map(({ source }) => source)
@@ -33,9 +34,10 @@ const FENCED = /```(\w*)[^\S\n]*\n([\s\S]*?)(?:```|$)/g
 export function asMeant(content: Content, offered: string[], given: string[] = []): Content {
   const withThoughts = content.some(({ type }) => type === 'thinking') ? content : content.flatMap(thoughtsApart)
   if (withThoughts.some(({ type }) => type === 'toolCall')) return sameOr(content, withThoughts)
+  const hasWords = withThoughts.some(part => part.type === 'text' && part.text.trim() !== '')
   return sameOr(
     content,
-    withThoughts.flatMap(part => callsApart(part, offered, given)),
+    withThoughts.flatMap(part => (part.type === 'thinking' && hasWords ? part : callsApart(part, offered, given))),
   )
 }
 
@@ -66,16 +68,19 @@ function isCode(text: string, at: number): boolean {
   return before.split('```').length % 2 === 0 || line.split('`').length % 2 === 0
 }
 
+/** Some call while they still think, and then wait for the result. */
 function callsApart(part: Content[number], offered: string[], given: string[]): Content {
-  if (part.type !== 'text' || offered.length === 0) return [part]
-  const text = part.text.replace(MADE_UP_RESULT, '')
+  if (part.type === 'toolCall' || offered.length === 0) return [part]
+  const text = (part.type === 'text' ? part.text : part.thinking).replace(MADE_UP_RESULT, '')
   const marked = callsAtEnd(text)
   if (marked.length > 0) {
     if (marked.some(({ written }) => isQuoted(written, given))) return [part]
     const rest = text.slice(0, marked[0]!.index).trim()
     const calls = marked.flatMap(({ written }) => markedCalls(written, offered))
-    return [...(rest ? [{ type: 'text', text: rest } as const] : []), ...calls]
+    const before = part.type === 'text' ? ({ type: 'text', text: rest } as const) : { ...part, thinking: rest }
+    return [...(rest ? [before] : []), ...calls]
   }
+  if (part.type === 'thinking') return [part]
   // An unmarked one has to be right in every respect, and all that is said.
   const written = unmarked(text)
   if (!written || isQuoted(written, given)) return [part]
