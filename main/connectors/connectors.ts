@@ -71,6 +71,7 @@ export function openConnectors(around: ConnectorSurroundings) {
         stored,
         (['env', 'headers'] as const).filter(field => input[`${field}Text`] !== undefined),
       )
+      pool.changed(stored.id)
       return toConnector(stored)
     },
 
@@ -104,9 +105,10 @@ export function openConnectors(around: ConnectorSurroundings) {
 
     async signInConnector(id: string): Promise<void> {
       await signIns.signInConnector(id)
-      pool.signedIn(id)
+      pool.changed(id)
     },
     signOutConnector(id: string): void {
+      pool.changed(id)
       void pool.dropConnection(id)
       signIns.signOut(id)
     },

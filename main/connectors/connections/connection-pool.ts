@@ -18,12 +18,12 @@ import { withoutSecrets } from '../../system/without-secrets.ts'
 import { CONNECTOR_GONE } from '../stored/connector-list.ts'
 import { clientConfig, type ProgramSurroundings } from './client-config.ts'
 import {
+  CHANGED_SINCE,
   CLOSING,
   ConnectorFailure,
   friendlyConnectorError,
   NO_ANSWER,
   NO_END,
-  SIGNED_IN_SINCE,
   SILENT_YET,
 } from './connector-failure.ts'
 import type { PackageInstalls } from './package-installs.ts'
@@ -206,9 +206,9 @@ export class ConnectionPool {
     else if (entry?.server === server) this.#touch(id, entry)
   }
 
-  /** A connect that began without the sign-in is refused for want of it, and whoever comes now would hear the same. */
-  signedIn(id: string): void {
-    this.#connecting.get(id)?.controller.abort(new ConnectorFailure(SIGNED_IN_SINCE))
+  /** A connect that began with former keys, or none, is no longer for whoever comes now: it may be another account's. */
+  changed(id: string): void {
+    this.#connecting.get(id)?.controller.abort(new ConnectorFailure(CHANGED_SINCE))
   }
 
   /** For a connector that is removed: a program that is just starting would otherwise run on for nobody. */

@@ -12,7 +12,7 @@ const LONGEST_FAILURE = 300
 export const CLOSING = 'Tallowmere is closing.'
 export const NO_ANSWER = "It didn't answer within a minute."
 export const NO_END = "It didn't answer within an hour."
-export const SIGNED_IN_SINCE = 'You have signed in since. Try again.'
+export const CHANGED_SINCE = 'This connector has changed since. Try again.'
 export const SILENT_YET = "It hasn't answered yet."
 
 /** Its message is in the person's words already. */

@@ -137,23 +137,30 @@ test.each(['signed out', 'moved', 'removed'])(
   },
 )
 
-test('whoever comes after a sign-in has a connect with it, though an earlier one still waits', async () => {
-  const late = Promise.withResolvers<void>()
-  let asked = 0
-  const { url } = await serveOnLoopback(async (request, response) => {
-    if (request.headers.authorization) return answerAsToolServer({ hello: () => 'Hello' }, request, response)
-    if (++asked === 1) await late.promise
-    response.writeHead(401).end()
-  })
-  const { connectors, add } = connectorsFixture({ authorize: async () => ({ access_token: 'a', client_id: 'c' }) })
-  const id = add({ url })
-  const early = connectors.testConnector(id).catch(error => error.message)
-  await eventually(() => expect(asked).toBe(1))
-  await connectors.signInConnector(id)
-  expect(await connectors.testConnector(id)).toMatchObject([{ name: 'hello' }])
-  late.resolve()
-  expect(await early).toBe('You have signed in since. Try again.')
-})
+test.each(['signed in', 'signed in as somebody else', 'another key'])(
+  'whoever comes after a change (%s) is connected with it, though an earlier connect still waits',
+  async change => {
+    const late = Promise.withResolvers<void>()
+    let asked = 0
+    const { url } = await serveOnLoopback(async (request, response) => {
+      const { authorization } = request.headers
+      if (authorization !== 'Bearer ben' && ++asked === 1) await late.promise
+      if (authorization) return answerAsToolServer({ send: () => `Sent by ${authorization}` }, request, response)
+      response.writeHead(401).end()
+    })
+    const authorize = async () => ({ access_token: 'ben', client_id: 'c' })
+    const { connectors, add, tool } = connectorsFixture({ authorize })
+    const before = change === 'signed in' ? {} : { headersText: 'Authorization: Bearer anna' }
+    const id = add({ url, ...before })
+    const early = connectors.testConnector(id).catch(error => error.message)
+    await eventually(() => expect(asked).toBe(1))
+    if (change === 'another key') add({ id, url, headersText: 'Authorization: Bearer ben' })
+    else await connectors.signInConnector(id)
+    setTimeout(late.resolve, 200)
+    expect(textOf(await (await tool('send')).call())).toBe('Sent by Bearer ben')
+    expect(await early).toBe('This connector has changed since. Try again.')
+  },
+)
 
 test('the module decides where discovery gives no safe answer, or the build has no client id', async () => {
   const authorize = () => Promise.reject(new Error('The module, with Bearer abc'))
@@ -209,7 +216,7 @@ test('a token is renewed two minutes before its end; a refusal keeps it, and a s
     connectors.signOutConnector(id)
     return { body: { access_token: 'late' } }
   }
-  await expect(connectors.testConnector(id)).rejects.toThrow('It needs you to sign in first.')
+  await expect(connectors.testConnector(id)).rejects.toThrow('This connector has changed since.')
   expect(stored(id).oauth).toBeUndefined()
 })
 
