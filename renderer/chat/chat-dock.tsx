@@ -1,6 +1,6 @@
 // What stands below the transcript: how the reply goes, what it asks, and the place to write.
 
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { isOutOfReach } from '../store/out-of-reach.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
@@ -41,27 +41,30 @@ function Status() {
   const isOnOwnServer = useAppStore(({ settings }) => settings?.backend === 'remote')
   const rows = useAppStore(openRows)
   useEndAnnounced(running)
-  if (isOnOwnServer && activityPhase === 'approval' && approvals.length === 0) {
-    return (
-      <TurnStatus
-        running={running}
-        activity="Waiting for a permission"
-        detail="The tool runs on the computer of somebody else who uses this server, and only they can allow it."
-        rows={rows}
-        move={move}
-      />
-    )
-  }
-  return (
-    <TurnStatus
-      running={running}
-      activity={starting ? 'Starting' : activity}
-      phase={activityPhase}
-      detail={activityDetail}
-      rows={rows}
-      move={move}
-    />
-  )
+  const isAskedElsewhere = useLasting(isOnOwnServer && activityPhase === 'approval' && approvals.length === 0)
+  const shown = isAskedElsewhere
+    ? { activity: 'Waiting for a permission', detail: ASKED_ELSEWHERE }
+    : { activity: starting ? 'Starting' : activity, phase: activityPhase, detail: activityDetail }
+  return <TurnStatus running={running} {...shown} rows={rows} move={move} />
+}
+
+const ASKED_ELSEWHERE =
+  'The tool runs on another computer that uses this server, and is allowed in the Tallowmere there.'
+
+/** The server tells a moment before the question comes, and a moment after its answer has left, that it waits. */
+const LASTING_MS = 2000
+
+function useLasting(holds: boolean): boolean {
+  const [lasts, setLasts] = useState(false)
+  useEffect(() => {
+    if (!holds) return
+    const timer = setTimeout(() => setLasts(true), LASTING_MS)
+    return () => {
+      clearTimeout(timer)
+      setLasts(false)
+    }
+  }, [holds])
+  return lasts
 }
 
 /** The line only goes away when a reply ends, and that can't be heard. */

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, within } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatRow } from '../../bridge/records/chat.ts'
 import { type Replies, sampleChat, samplePage, sampleSettings } from '../store/fixture/bridge.ts'
 import { settled, startedStore } from '../store/fixture/store.ts'
@@ -93,11 +93,17 @@ test('a run of calls tells what was done, and what waits for the person or runs 
 
 test('on a server for several people, a permission that is somebody else’s to give isn’t asked of everybody', async () => {
   const { emit, store } = await openChat([said('a', 'Go', 'user')])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   act(() => {
     store.setState({ settings: sampleSettings({ backend: 'remote' }) })
     emit({ type: 'turn.started', conversationId: 'c1' })
     emit({ type: 'turn.activity', conversationId: 'c1', activity: 'Waiting for approval', phase: 'approval' })
   })
+  // One's own question comes a moment later.
+  act(() => vi.advanceTimersByTime(1000))
+  expect(screen.getByText('Waiting for your say-so…')).toBeTruthy()
+  act(() => vi.advanceTimersByTime(1000))
   expect(screen.getByText('Waiting for a permission…')).toBeTruthy()
   const request = { requestId: 'r', toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] }
   act(() => emit({ type: 'approval.requested', conversationId: 'c1', request }))

@@ -19,14 +19,14 @@ async function ask(toolName: string, input: ApprovalRequest['input'], change: Pa
 
 test('a tool is shown with all that it would be given, and allowed, allowed for good, or denied', async () => {
   const input = { file_path: '/home/ada/list.md', content: 'Bread\u202e' }
-  const decided = await ask('Write', input, { suggestions: [{ id: 's1', text: 'Always allow Write' }] })
+  const decided = await ask('Write', input, { suggestions: [{ id: 's1', text: 'Always allow \u202eWrite' }] })
   expect(screen.getByRole('heading').textContent).toBe('Allow Write?')
   expect(screen.getByText('2 more waiting')).toBeTruthy()
   expect(screen.getByText('list.md')).toBeTruthy()
   expect(screen.getByText('Bread\\u202e')).toBeTruthy()
   await press('Show everything this would be given')
   expect(screen.getByText(/"file_path": "\/home\/ada\/list.md"/)).toBeTruthy()
-  for (const name of ['Allow', 'Always allow Write', 'Deny']) await press(name)
+  for (const name of ['Allow', 'Always allow \\u202eWrite', 'Deny']) await press(name)
   expect(decided.mock.calls).toEqual([
     [{ behavior: 'allow' }],
     [{ behavior: 'allow', suggestionIds: ['s1'] }],

@@ -168,8 +168,13 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
           Allow
         </Button>
         {suggestions.map(({ id, text }) => (
-          <Button key={id} title={text} {...button({ behavior: 'allow', suggestionIds: [id] })} className="max-w-full">
-            <span className="truncate">{text}</span>
+          <Button
+            key={id}
+            title={honestCode(text)}
+            {...button({ behavior: 'allow', suggestionIds: [id] })}
+            className="max-w-full"
+          >
+            <span className="truncate">{honestCode(text)}</span>
           </Button>
         ))}
         <Button {...button({ behavior: 'deny' })}>Deny</Button>
