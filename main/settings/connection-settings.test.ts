@@ -111,3 +111,17 @@ test('a malformed sign-in reads as none and stays stored', () => {
   settings.updateSettings({ theme: 'dark' })
   expect(written().lettaOAuth).toMatch(/^raw:/)
 })
+
+test('the application stays the same for a server of one’s own, with a keychain, without one, and once there is one', () => {
+  const { keyring, open, written } = settingsFixture()
+  keyring.state = 'missing'
+  const key = open().clientKey()
+  expect([open().clientKey(), written().clientKey]).toEqual([key, `raw:${key}`])
+  keyring.state = 'open'
+  expect(open().clientKey()).toBe(key)
+  expect(written().clientKey).toMatch(/^enc:/)
+  keyring.state = 'locked'
+  expect(open().clientKey()).not.toBe(key)
+  keyring.state = 'open'
+  expect(open().clientKey()).toBe(key)
+})

@@ -73,17 +73,26 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
 
   let keptKey = ''
 
+  const sealedIfPossible = (key: string) => {
+    try {
+      return secrets.encodeSecret(key)
+    } catch {
+      return `raw:${key}`
+    }
+  }
+
   /**
-   * By it a server of the person's own knows what this application began, schedules included. Without a keychain it is
-   * another one after each start.
+   * By it a server of the person's own knows what this application began, schedules included. Without a keychain it lies
+   * open in the settings, which nobody else can read: a stranger after each start couldn't allow what was asked before.
    */
   function clientKey(): string {
     const { clientKey: stored } = file.load()
-    keptKey ||= secrets.decodeSecret(stored)
-    if (keptKey) return keptKey
-    keptKey = randomUUID()
+    keptKey ||= secrets.decodeSecret(stored) || randomUUID()
+    // A keychain that is locked now may open it at the next start.
+    if (stored?.startsWith('enc:')) return keptKey
+    const kept = sealedIfPossible(keptKey)
     try {
-      if (!stored) file.change({ clientKey: secrets.encodeSecret(keptKey) })
+      if (kept !== stored) file.change({ clientKey: kept })
     } catch {} // The connection doesn't fail for it.
     return keptKey
   }

@@ -8,6 +8,7 @@ import { eventually } from '../../../platform/eventually.fixture.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { lineTo } from '../../../platform/line.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
+import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { textResult } from '../../tools/agent-tool.ts'
 import { sent, withRoad } from '../road.fixture.ts'
 import { respondApproval } from './turn-approvals.ts'
@@ -66,6 +67,34 @@ test('whatever somebody begins has their tools and their permission mode, also b
   await said('The sun shines.')
   await said('It rains.')
   expect(['asked', 'planned'].filter(name => existsSync(join(server.home, name)))).toEqual([])
+})
+
+test('what a tool of this computer was asked for before a restart is allowed after it, without a keychain too', async () => {
+  const server = await TestServer.start()
+  const { keyring, open } = settingsFixture({
+    backend: 'remote',
+    serverUrl: server.url,
+    serverToken: `raw:${server.token}`,
+  })
+  keyring.state = 'missing'
+  const start = async () => {
+    const application = withRoad(await liveFixture({ settings: open() }))
+    const post = { name: 'post', label: '', description: '', parameters: { type: 'object' } }
+    const tool = { ...post, execute: async () => textResult('It is posted.') }
+    application.road.toolLenders.push({ toolsFor: () => [tool] })
+    await application.live.connection.ensureClient()
+    const asked = () => eventually(() => application.eventsOf('approval.requested')[0]?.request ?? expect.fail())
+    return { ...application, asked }
+  }
+  const before = await start()
+  const agentId = await before.newCompanion()
+  await before.send(agentId, '!call post {}\n!say The tool says: $result')
+  await before.asked()
+  await before.live.connection.disconnect()
+  const after = await start()
+  const { requestId } = await after.asked()
+  respondApproval(after.road, mainChatId(agentId), requestId, { behavior: 'allow' })
+  await eventually(() => expect(JSON.stringify(after.shown(mainChatId(agentId)))).toContain('says: It is posted.'))
 })
 
 test.each(['a schedule', 'the person'])(
