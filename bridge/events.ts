@@ -30,6 +30,8 @@ interface ChatEvents {
     stopped?: true
     /** The line was lost before its end: where it runs, it may have gone on well. */
     mayGoOn?: true
+    /** Of a failure: the person hasn't begun it, and what they have written meanwhile doesn't wait for a better end. */
+    unasked?: true
     /** It answered somebody on Telegram or Discord, who has it there: no news for this window. */
     forChannel?: true
   }

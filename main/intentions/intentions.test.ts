@@ -103,17 +103,17 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   expect((await view(id)).status).toBe(status)
 })
 
-test.for<[string, (room: Room) => unknown, { error?: string; stopped?: true }]>([
+test.for<[string, (room: Room) => unknown, { error?: string; unasked?: true; stopped?: true }]>([
   ['Stop', ({ road, main }) => stopTurn(road, main), { stopped: true }],
   [
     'the time limit',
     ({ clock }) => clock.endWaitOf(120_000),
-    { error: 'This follow-up took too long and was stopped.' },
+    { error: 'This follow-up took too long and was stopped.', unasked: true },
   ],
   [
     'a new connection',
     ({ live }) => live.connection.reconnect(),
-    { error: 'The connection ended during this follow-up. It is not sent again.' },
+    { error: 'The connection ended during this follow-up. It is not sent again.', unasked: true },
   ],
 ])('a check-in that %s ends frees its chat, and is never sent again', async ([, end, told]) => {
   const room = await roomFixture()

@@ -103,6 +103,7 @@ async function beginReply(
   const client = runner?.client ?? (await live.connection.ensureClient())
   checkSource()
   const turn = new RunningTurn(road, conversation.id, input.otid, validate)
+  turn.unasked = !isHuman
   turn.executionClient = runner?.client
   turn.executionConnectionId = runner?.connectionId
   // The turn's own session tells of the helpers there.

@@ -35,6 +35,8 @@ export class RunningTurn implements Turn {
   readonly openedIn: PermissionMode
   activity: string | null = 'Starting'
   activityPhase: ActivityPhase | undefined = 'starting'
+  /** The application sends by itself, as for a reminder. */
+  unasked = false
   stopped = false
   finished = false
   sessionClosed = false
@@ -113,7 +115,7 @@ export class RunningTurn implements Turn {
     noteLastReply(live, this)
     if (live.connection.cloudLink) execution.announce(conversationId)
     const end = {
-      ...(told && { error: told }),
+      ...(told && { error: told, ...(this.unasked && { unasked: true as const }) }),
       ...(this.stopped && { stopped: true as const }),
       ...(told && this.mayGoOn && { mayGoOn: true as const }),
     }

@@ -91,7 +91,7 @@ export async function sendMessage(
     // The window was told that a reply begins. Who sent the message itself learns of the failure by its own request; of
     // the application's own messages nobody else would tell that the reply has ended.
     if (failure instanceof NeverSent && origin !== 'human') {
-      live.emit({ type: 'turn.finished', conversationId: key, error: failure.message })
+      live.emit({ type: 'turn.finished', conversationId: key, error: failure.message, unasked: true })
     }
     throw failure
   } finally {

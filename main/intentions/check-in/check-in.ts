@@ -243,7 +243,8 @@ class CheckIn {
     live.turnEndedAt.set(conversationId, live.clock.now())
     if (!this.#intentions.isCurrent(this.#claim.followup.scope)) return
     execution.announce(conversationId)
-    if (wasCutOff) live.emit({ type: 'turn.finished', conversationId, error: CUT_OFF }, { quiet: true })
-    else live.emit({ type: 'turn.finished', conversationId, ...(error && { error }) })
+    const failure = wasCutOff ? CUT_OFF : error
+    const end = failure ? ({ error: failure, unasked: true } as const) : {}
+    live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: wasCutOff })
   }
 }

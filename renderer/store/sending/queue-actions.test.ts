@@ -32,12 +32,12 @@ test('what is written during a reply goes message by message as the replies end'
   expect(waiting()).toEqual([])
 })
 
-test('a failed answer to somebody on Telegram or Discord holds up nothing of the person’s', async () => {
+test('a failed answer to somebody on Telegram, or to a schedule, holds up nothing of the person’s', async () => {
   const { write, emit, sent, chat } = await chatting()
   emit({ type: 'turn.started', conversationId: 'c1' })
   await write('one')
   expect(sent()).toEqual([])
-  emit({ type: 'turn.finished', conversationId: 'c1', error: 'The model is gone.', forChannel: true })
+  emit({ type: 'turn.finished', conversationId: 'c1', error: 'The model is gone.', unasked: true })
   await settled()
   expect([sent(), chat().queuePauseReason]).toEqual([['c1: one'], null])
 })

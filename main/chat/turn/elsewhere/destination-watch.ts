@@ -164,7 +164,8 @@ export class WatchedDestination implements DestinationWatch {
     if (!isAwaited && !this.#place.isOurs()) {
       const forChannel = this.#place.isForChannel()
       const quiet = stopped || this.#released || forChannel
-      const end = { ...(stopped ? { stopped } : error && { error }), ...(forChannel && ({ forChannel } as const)) }
+      const how = stopped ? { stopped } : error && ({ error, unasked: true } as const)
+      const end = { ...how, ...(forChannel && ({ forChannel } as const)) }
       live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
     if (this.approvals.size > 0) this.#askOn()

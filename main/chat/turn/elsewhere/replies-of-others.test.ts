@@ -120,6 +120,12 @@ test('the answer to somebody on Telegram is no news here', async () => {
   expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, forChannel: true })
 })
 
+test('a schedule’s failure is told as one of which the person has asked nothing', async () => {
+  const { chatId, finished, runsSchedule } = await household()
+  await runsSchedule('!say Hm.\n!fail No credit left')
+  expect(await finished(chatId)).toMatchObject({ error: expect.stringContaining('No credit left'), unasked: true })
+})
+
 test('a chat that is archived while its schedule asks for a permission stays away', async () => {
   const { live, agentId, road, eventsOf, runSchedule } = await household()
   const client = await live.connection.ensureClient()
