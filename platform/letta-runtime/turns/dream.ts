@@ -4,11 +4,12 @@
 import { DREAM_PREFIX } from '../../../ground/dream-commit.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
+import { localTime } from '../models/local-time.ts'
 import { CutOff, ModelFailure, plainText } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { textOf, withoutReminders } from '../store/message-records.ts'
+import { textOf, withoutReminders, writtenAt } from '../store/message-records.ts'
 import { NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop, Input } from './chat-loop.ts'
@@ -173,9 +174,10 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
 const withoutQuotes = (text: string) =>
   text.replace(senderOf(text), tag => tag.replace(/ (?:reply_to|chat_title|forwarded_from)="[^"]*"/g, ''))
 
-const speakerOf = ({ role, metadata }: StoredMessage) => {
-  if (metadata?.compaction) return 'Summary of earlier messages'
-  return role === 'user' ? 'Person' : 'You'
+/** What is "tomorrow" in a message is read days later. */
+const speakerOf = (message: StoredMessage) => {
+  if (message.metadata?.compaction) return 'Summary of earlier messages'
+  return message.role === 'user' ? `Person, ${localTime(writtenAt(message))}` : 'You'
 }
 
 /** What was said, in the order of the chats. */
@@ -204,7 +206,7 @@ async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Read
         if (index < first || isOthers || role === 'toolResult' || !readable.has(message)) continue
         const words = withoutQuotes(withoutReminders(plainText(message)))
         const spoken = role === 'user' ? words : withoutEcho(words)
-        const text = `${speakerOf(message)}: ${shortenedText(spoken, longest - 20)}`
+        const text = shortenedText(`${speakerOf(message)}: ${spoken}`, longest)
         if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, text })
       }
     } catch (error) {

@@ -99,7 +99,7 @@ test('a model without tools can’t reflect and says so, and what was said waits
   expect(idle.output).toBe('I kept it.\n\n(No note was changed.)')
   expect(chats().at(-1)!.text).toContain('> Summary of earlier messages: Noted.')
   const reflection = chats().find(({ body, text }) => body.model === 'large' && text.includes('Reflect on'))
-  expect(reflection!.text).toContain('Person: I like tulips.')
+  expect(reflection!.text).toMatch(/Person, \w+day \d{4}-\d\d-\d\d \d\d:\d\d .*: I like tulips\./)
 })
 
 test('a reflection reads all that was said, in pieces, and goes on after the next reply when it is too much', async () => {
