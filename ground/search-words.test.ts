@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comparable, matchFor, placeInText, wordCounter, wordsOf } from './search-words.ts'
+import { comparable, matchFor, placeInText, WordWeights, wordsOf } from './search-words.ts'
 
 test.each([
   ['When is Ana’s birthday?', 'Ana has her birthday in May', true],
@@ -23,13 +23,13 @@ test.each([
   ['متى عيد الميلاد؟', 'عيد ميلاد آنا في مايو', true],
   ['מתי יום ההולדת', 'יום הולדת: מאי', true],
 ])('“%s” and “%s” have a word in common: %s', (question, text, isFound) => {
-  expect(wordCounter(wordsOf(question))(text) > 0).toBe(isFound)
+  expect(new WordWeights(wordsOf(question)).find(text).length > 0).toBe(isFound)
 })
 
 test('what was searched for is found as it was written, signs and parts of words too', () => {
   const match = matchFor('c++ ott')
   expect(match.isWhole('The OTTER writes C++')).toBe(true)
-  expect(match.weigh('The OTTER writes C++')).toBeGreaterThan(match.weigh('ott writes C'))
+  expect(match.isWhole('ott writes C')).toBe(false)
   expect(matchFor(' ').isWhole('anything')).toBe(false)
 })
 
@@ -41,9 +41,10 @@ test.each([
   ['東京に', ['去年、東京に行きました。', '東京']],
   ['c++', ['In C++, of course', 'A c']],
 ])('of what “%s” finds, the nearest comes first', (query, texts) => {
-  const { best, weigh } = matchFor(query)
-  const weights = texts.map(weigh)
-  expect(weights[0]).toBe(best)
+  const { look, weigh } = matchFor(query)
+  const looks = texts.map(look)
+  const weights = looks.map(look => (look ? weigh(look) : 0))
+  expect(looks[0]!.isWordForWord).toBe(true)
   expect(weights).toEqual(weights.toSorted((one, other) => other - one))
   expect(new Set(weights).size).toBe(texts.length)
 })
@@ -52,6 +53,9 @@ test('what was found is found in its text: word for word, else by a word that co
   const found = (query: string, text: string) => text.slice(matchFor(query).placeIn(text))
   expect(found('the shed', 'Then the Śhed, behind the shed')).toMatch(/^the Śhed/)
   expect(found('When is the birthday of Tim?', 'This is the time. Tim has his birthday in May')).toMatch(/^Tim has/)
+  const german = `Das ist die Stadt. ${'Sie ist schön. '.repeat(50)}Die Katze heisst Mimi`
+  expect(found('Wie heisst die Katze?', german)).toMatch(/Die Katze heisst Mimi$/)
+  expect(found('Wie heisst die Katze?', german).length).toBeLessThan(300)
   expect(matchFor('bees').placeIn('Nothing')).toBe(-1)
 })
 

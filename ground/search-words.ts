@@ -107,14 +107,42 @@ function finderOf(word: string): (plain: string) => number {
   return plain => (plain.includes(word) ? plain.search(whole) : -1)
 }
 
-/** Gives how many of the words a text has. */
-export function wordCounter(words: string[]): (text: string) => number {
-  const finders = words.map(finderOf)
-  return text => {
+/** Which of the words a text has. */
+type Found = number[]
+
+/** How much texts have of some words. One that most of the texts have tells little, in whatever language. */
+export class WordWeights {
+  readonly #finders: ((plain: string) => number)[]
+  readonly #met: number[]
+  #texts = 0
+
+  constructor(words: string[]) {
+    this.#finders = words.map(finderOf)
+    this.#met = words.map(() => 0)
+  }
+
+  find(text: string): Found {
     const plain = comparable(text)
     const forms = [...new Set([plain, joined(plain)])]
-    return finders.filter(find => forms.some(form => find(form) >= 0)).length
+    return this.#finders.flatMap((find, word) => (forms.some(form => find(form) >= 0) ? word : []))
   }
+
+  /** To be asked once of each text that is searched: all of them tell how common a word is. */
+  count(text: string): Found {
+    const found = this.find(text)
+    this.#texts++
+    for (const word of found) this.#met[word]!++
+    return found
+  }
+
+  /** By all that was counted so far. A whole number, so that equals are equal. */
+  weigh = (found: Found): number => found.reduce((sum, word) => sum + this.#weightOf(word), 0)
+
+  get heaviest(): number {
+    return Math.max(0, ...this.#met.map((times, word) => (times > 0 ? this.#weightOf(word) : 0)))
+  }
+
+  #weightOf = (word: number) => Math.round(10 * Math.log2(1 + this.#texts / Math.max(1, this.#met[word]!)))
 }
 
 /** These words in a row, and no part of a longer one where the script marks the ends of words. */
@@ -129,43 +157,73 @@ function phraseOf(words: string[]): RegExp {
   return new RegExp(before + phrase + behind, 'u')
 }
 
+/** What a text has of a query. */
+export interface Look {
+  found: Found
+  /** As `isWhole` says it. */
+  isWhole: boolean
+  isWordForWord: boolean
+}
+
 export interface Match {
   /** Whether everything that was searched for stands there as it was written, in any order. */
   isWhole(text: string): boolean
+  /** To be asked once of each text; null where it has nothing. */
+  look(text: string): Look | null
   /**
-   * `best` for what stands there word for word. Less for such a text in which some are parts of other words, as "Tim" of
-   * "time"; else by how many of the words that count are there, 0 for none.
+   * Most for what stands there word for word. Less for a whole text in which some are parts of other words, as "Tim" of
+   * "time"; else by the words that count. To be compared when all texts were looked at.
    */
-  weigh(text: string): number
-  best: number
-  /** Where what was searched for begins, or else the first word of it; -1 where there is none. */
+  weigh(look: Look): number
+  /** Where what was searched for begins, or else the most of its words; -1 where there is none. */
   placeIn(text: string): number
 }
+
+/** In a long text, so much is compared with the rest of it. */
+const PART = 300
 
 export function matchFor(query: string): Match {
   // Some put what they search for in quotation marks.
   const [, quoted = query] = /^\s*["“„«](.+)["“”»]\s*$/s.exec(query) ?? []
   const written = comparable(quoted).split(/\s+/).filter(Boolean)
   const words = wordsOf(quoted)
-  const count = wordCounter(words)
+  const weights = new WordWeights(words)
   const phrase = phraseOf(written)
   const isWhole = (text: string) => {
     const plain = comparable(text)
     return written.length > 0 && written.every(word => plain.includes(word))
   }
-  const finders = [words.map(finderOf), written.map(word => (plain: string) => plain.indexOf(word))]
+  const firstOf = (plain: string, finders: ((plain: string) => number)[]) =>
+    Math.min(...finders.map(find => find(plain)).filter(place => place >= 0))
   return {
     isWhole,
-    best: 2 * words.length + 2,
-    weigh(text) {
-      if (!isWhole(text)) return count(text)
-      return words.length + 1 + count(text) + Number(phrase.test(comparable(text)))
+    look(text) {
+      const look = { found: weights.count(text), isWhole: isWhole(text) }
+      if (!look.isWhole && look.found.length === 0) return null
+      const isFull = look.isWhole && look.found.length === words.length
+      return { ...look, isWordForWord: isFull && phrase.test(comparable(text)) }
+    },
+    weigh({ found, isWhole, isWordForWord }) {
+      if (!isWhole) return weights.weigh(found)
+      return weights.weigh([...words.keys()]) + 1 + weights.weigh(found) + Number(isWordForWord)
     },
     placeIn(text) {
       const plain = comparable(text)
-      const places = [[plain.search(phrase)], ...finders.map(some => some.map(find => find(plain)))]
-      const found = places.map(some => some.filter(place => place >= 0)).find(some => some.length > 0)
-      return found ? placeInText(text, Math.min(...found)) : -1
+      let place = plain.search(phrase)
+      if (place === -1) {
+        const inText = new WordWeights(words)
+        const starts = Array.from({ length: Math.ceil((2 * plain.length) / PART) }, (_, index) => (index * PART) / 2)
+        const parts = starts.map(start => ({ start, found: inText.count(plain.slice(start, start + PART)) }))
+        const heaviest = Math.max(...parts.map(({ found }) => inText.weigh(found)))
+        const { start } = parts.find(({ found }) => inText.weigh(found) === heaviest) ?? { start: 0 }
+        place = start + firstOf(plain.slice(start), words.map(finderOf))
+      }
+      if (place === Infinity)
+        place = firstOf(
+          plain,
+          written.map(word => text => text.indexOf(word)),
+        )
+      return place === Infinity ? -1 : placeInText(text, place)
     },
   }
 }

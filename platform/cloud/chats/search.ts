@@ -1,5 +1,5 @@
 // Search through everything that an agent ever wrote or read, summarised messages included.
-import { matchFor } from '../../../ground/search-words.ts'
+import { type Look, matchFor } from '../../../ground/search-words.ts'
 import type { Agent } from './agents.ts'
 import { type MessageRecord, messageRecords } from './messages.ts'
 
@@ -8,19 +8,20 @@ export type Hit = MessageRecord & { conversation_id: string }
 /** The records that answer the query best, the newest first among equals. */
 export function searchMessages(agent: Agent, query: string, limit: number): Hit[] {
   const match = matchFor(query)
-  const hits: { hit: Hit; weight: number }[] = []
+  const hits: { hit: Hit; look: Look }[] = []
   for (const { record, log } of [agent.chats.main, ...agent.chats.named()]) {
     // A hidden conversation is a program's own work, in which nobody spoke.
     if (record.hidden) continue
     for (const message of log.messages) {
       if (message.role === 'system') continue
       for (const found of messageRecords(message)) {
-        const weight = match.weigh(searchable(found))
-        if (weight > 0) hits.push({ hit: { ...found, conversation_id: record.id }, weight })
+        const look = match.look(searchable(found))
+        if (look) hits.push({ hit: { ...found, conversation_id: record.id }, look })
       }
     }
   }
   return hits
+    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) }))
     .sort((a, b) => b.weight - a.weight || (a.hit.date < b.hit.date ? 1 : -1))
     .slice(0, limit)
     .map(({ hit }) => hit)

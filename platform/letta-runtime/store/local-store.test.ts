@@ -281,6 +281,20 @@ test('after a compaction what was kept, the summary and what followed are active
   await expect(store.compact(main, { summary: '', firstKeptId: 'm1', stats })).rejects.toThrow('not active')
 })
 
+test('what answers a question is found behind many messages that have its common words, in any language', async () => {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Ana' })
+  const talk = Array.from({ length: 30 }, (_, index) =>
+    said(`m${index}`, 'Wie war die Reise? Heisst das, die Züge fahren?'),
+  )
+  await store.appendMessages({ agent_id: agent.id, conversation_id: 'default' }, [
+    said('cat', 'Unsere Katze: Mimi'),
+    ...talk,
+  ])
+  const [found] = await store.searchMessages(agent.id, 'Wie heisst die Katze?', 5)
+  expect(found!.id).toBe('cat')
+})
+
 test('a transcript that would become too large moves its summarised part to an archived chat', async () => {
   const home = temporaryFolder()
   const store = openStore(home, { largestTranscript: 20_000 })

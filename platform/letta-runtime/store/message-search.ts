@@ -1,31 +1,32 @@
-import { type Match, matchFor } from '../../../ground/search-words.ts'
+import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
 import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
 import { messageRecords, textOf, withoutReminders } from './message-records.ts'
 import type { MessageRecord, SearchHit, StoredMessage } from './store.ts'
 
-interface Weighed {
-  weight: number
+interface Found {
+  look: Look
   hit: SearchHit
 }
 
-const bestFirst = (one: Weighed, other: Weighed) =>
-  other.weight - one.weight || (one.hit.date < other.hit.date ? 1 : one.hit.date > other.hit.date ? -1 : 0)
+const bestOf = (found: Found[], match: Match, limit: number): Found[] =>
+  found
+    .map(one => ({ one, weight: match.weigh(one.look), date: one.hit.date }))
+    .sort((a, b) => b.weight - a.weight || (a.date < b.date ? 1 : a.date > b.date ? -1 : 0))
+    .slice(0, limit)
+    .map(({ one }) => one)
 
 /** The messages of these chats that answer the query best, the newest first among equals. */
 export async function searchChats(chats: LocalChat[], query: string, limit: number): Promise<SearchHit[]> {
   const match = matchFor(query)
-  const found: Weighed[] = []
+  const found: Found[] = []
   for (const chat of chats) found.push(...(await searchChat(chat, match, limit)))
-  return found
-    .sort(bestFirst)
-    .slice(0, limit)
-    .map(({ hit }) => hit)
+  return bestOf(found, match, limit).map(({ hit }) => hit)
 }
 
-async function searchChat(chat: LocalChat, match: Match, limit: number): Promise<Weighed[]> {
-  let best: Weighed[] = []
+async function searchChat(chat: LocalChat, match: Match, limit: number): Promise<Found[]> {
+  let best: Found[] = []
   let full = 0
   /** Those of the exchange whose question is still to be read. */
   let answers: SearchHit[] = []
@@ -36,12 +37,12 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
     seen.add(entry.message.id)
     for (const record of messageRecords(entry.message, localRecordId).reverse()) {
       const text = searchedText(record)
-      const weight = match.weigh(text)
-      if (weight === 0) continue
+      const look = match.look(text)
+      if (!look) continue
       const hit: SearchHit = { ...record, conversation_id: chat.id }
-      best.push({ weight, hit })
+      best.push({ look, hit })
       answers.push(hit)
-      if (weight === match.best) full++
+      if (look.isWordForWord) full++
     }
     const sender = askedBy(entry.message)
     if (sender !== null) {
@@ -49,7 +50,7 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
       answers = []
       if (full >= limit) return best
     }
-    if (best.length > 4 * limit) best = best.sort(bestFirst).slice(0, limit)
+    if (best.length > 4 * limit) best = bestOf(best, match, limit)
   }
   return best
 }

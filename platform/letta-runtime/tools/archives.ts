@@ -3,11 +3,11 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
-import { comparable, placeInText, wordsOf } from '../../../ground/search-words.ts'
+import { comparable, matchFor, wordsOf } from '../../../ground/search-words.ts'
 import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { closestLines, type PlacedLine, writtenLines } from './closest-lines.ts'
+import { closestLines, type PlacedLine, partAround, writtenLines } from './closest-lines.ts'
 
 const AT_ONCE = 32
 const MOST_HITS = 20
@@ -75,18 +75,12 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
     const found = await Promise.all(texts.slice(start, start + AT_ONCE).map(file => linesWith(mayMatch, file)))
     best = closestLines([...best, ...found.flat()], query).slice(0, MOST_HITS)
   }
-  return [...best.map(({ place, line }) => `${place}: ${around(mayMatch, line)}`), ...remarks]
+  const match = matchFor(query)
+  return [...best.map(({ place, line }) => `${place}: ${partAround(line, match, SHOWN)}`), ...remarks]
 }
 
 async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {
   const text = (await readFile(file, 'utf8').catch(nullWhenMissing)) ?? ''
   if (!pattern.test(comparable(text))) return []
   return writtenLines(path, frontMatter(text)?.body ?? text).filter(({ line }) => pattern.test(comparable(line)))
-}
-
-function around(pattern: RegExp, line: string): string {
-  if (line.length <= SHOWN) return line
-  const start = Math.max(0, placeInText(line, comparable(line).search(pattern)) - SHOWN / 4)
-  const end = start + SHOWN
-  return `${start > 0 ? '…' : ''}${line.slice(start, end).toWellFormed()}${end < line.length ? '…' : ''}`
 }

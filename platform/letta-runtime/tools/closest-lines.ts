@@ -1,4 +1,4 @@
-import { wordCounter, wordsOf } from '../../../ground/search-words.ts'
+import { type Match, WordWeights, wordsOf } from '../../../ground/search-words.ts'
 
 export interface Line {
   line: string
@@ -9,20 +9,28 @@ export interface Line {
 /** Whether the text names nothing that could be looked for, as "everything" and "that" do. */
 export const isVague = (text: string) => wordsOf(text).length === 0
 
-/** The lines with the most words of the query, the best first. One of common words alone ("What do you know?") finds all. */
+/** The lines that have most of the query, the best first. One of common words alone ("What do you know?") finds all. */
 export function closestLines<T extends Line>(lines: T[], query: string): T[] {
   const wanted = wordsOf(query)
   if (wanted.length === 0) return lines
-  const count = wordCounter(wanted)
-  const scored = lines.map(hit => {
-    const own = count(hit.line)
-    return { hit, own, score: hit.about && own < wanted.length ? count(`${hit.line}\n${hit.about}`) : own }
-  })
+  const weights = new WordWeights(wanted)
+  const found = lines.map(hit => ({ hit, all: weights.count(`${hit.line}\n${hit.about ?? ''}`) }))
+  const scored = found.map(({ hit, all }) => ({ hit, score: weights.weigh(all) }))
   const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
+  // One word may be missing.
   return scored
-    .filter(({ score }) => score > 0 && score >= best - 1)
+    .filter(({ score }) => score > 0 && score >= best - weights.heaviest)
+    .map(({ hit, score }) => ({ hit, score, own: weights.weigh(weights.find(hit.line)) }))
     .sort((one, other) => other.score - one.score || other.own - one.own)
     .map(({ hit }) => hit)
+}
+
+/** Of a long text, what stands around what was found. */
+export function partAround(text: string, { placeIn }: Match, size: number): string {
+  if (text.length <= size) return text
+  const start = Math.max(0, Math.min(placeIn(text), text.length - size) - size / 4)
+  const end = start + size
+  return `${start > 0 ? '…' : ''}${text.slice(start, end).toWellFormed()}${end < text.length ? '…' : ''}`
 }
 
 export interface PlacedLine extends Line {

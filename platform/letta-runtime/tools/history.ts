@@ -1,7 +1,9 @@
 // Searches what was said, in all chats of the companion.
 import { matchFor } from '../../../ground/search-words.ts'
+import { localTime } from '../models/local-time.ts'
 import { searchedText } from '../store/message-search.ts'
 import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf, tellsOfStrangers } from '../stranger-mark.ts'
+import { partAround } from './closest-lines.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
 const SHOWN = 500
@@ -17,7 +19,7 @@ export const historyTool: Tool = {
   kind: 'look',
   async run(input, { store, agentId, onlyConversation, onlyRoom, withoutStrangers }) {
     const query = text(input, 'query')
-    const { placeIn } = matchFor(query)
+    const match = matchFor(query)
     const isChosen = onlyRoom !== undefined || withoutStrangers === true
     const found = await store.searchMessages(agentId, query, isChosen ? MOST_HITS : SHOWN_HITS, onlyConversation)
     const hits = found
@@ -29,18 +31,11 @@ export const historyTool: Tool = {
       .slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {
       const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
-      return `${hit.date} ${who} (${hit.conversation_id}): ${excerpt(searchedText(hit), placeIn)}`
+      return `${dateOf(hit)}, ${who} (${hit.conversation_id}): ${partAround(searchedText(hit), match, SHOWN)}`
     })
     if (!onlyConversation && hits.some(({ sender }) => tellsOfStrangers(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
   },
 }
 
-/** Of a long message, what stands around what was found. */
-function excerpt(said: string, placeIn: (text: string) => number): string {
-  if (said.length <= SHOWN) return said
-  const place = placeIn(said)
-  const first = place === -1 ? said.length : place
-  const start = Math.max(0, Math.min(first, said.length - SHOWN) - SHOWN / 4)
-  return `${start > 0 ? '…' : ''}${said.slice(start, start + SHOWN).toWellFormed()}${start + SHOWN < said.length ? '…' : ''}`
-}
+const dateOf = ({ date }: { date: string }) => (Number.isNaN(Date.parse(date)) ? date : localTime(Date.parse(date)))

@@ -70,7 +70,7 @@ test('an imported history is found when it is asked for, and crowds out none of 
   const found = (await look({ query: 'Do bees dance?' })).split('\n')
   expect(found).toHaveLength(21)
   expect(found[0]).toBe('work/bees.md:1: I keep bees.')
-  expect(found[1]).toMatch(/^history\/claude-undated\/hive\.md:1: ….{100}Bees dance\..{289}…$/)
+  expect(found[1]).toMatch(/^history\/claude-undated\/hive\.md:1: ….{100,}Bees dance\..{100,}…$/)
   expect(await look({ query: 'What do you know?' })).not.toContain('history/')
   expect(await look({ path: 'history/claude-undated/' })).toBe('# Claude: undated')
 
@@ -103,6 +103,9 @@ test('a note is found by its name, its headings and the words of a question', as
   )
   expect(await look({ query: 'school' })).toContain('p1.md: A friend from school')
   expect(await look({ query: 'book' })).toBe('p1.md:6: Owes me a book')
+  // The common words of every language say nothing.
+  put('reise.md', '- Wann hat der Zug Verspätung?\n'.repeat(9))
+  expect(await look({ query: 'Wann hat Leo Geburtstag?' })).toMatch(/^tea\.md:1: /)
   put('long.md', 'Much about cats.\n'.repeat(40))
   const cats = (await look({ query: 'cats' })).split('\n')
   expect(cats).toHaveLength(11)

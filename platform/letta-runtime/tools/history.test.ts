@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { localTime } from '../models/local-time.ts'
+import { historyTool } from './history.ts'
+import type { ToolContext } from './tool.ts'
+
+const date = '2026-12-27T23:30:00.000Z'
+const talk = 'This is what was said about the trip, and it is long. '.repeat(30)
+
+test.each([
+  ['When is the birthday of Ana?', 'Ana has her birthday on the third of May.'],
+  ['otters', 'We saw an OTTER there.'],
+  ['c++', 'She writes C++ at work.'],
+])(
+  'of a long message that answers “%s”, the answer is shown, with the time on the person’s clock',
+  async (query, answer) => {
+    const hit = { message_type: 'user_message', conversation_id: 'default', date, content: `${talk}${answer} ${talk}` }
+    const context = { store: { backend: 'local', searchMessages: async () => [hit] } } as unknown as ToolContext
+    const found = String(await historyTool.run({ query }, context))
+    expect(found.startsWith(`${localTime(Date.parse(date))}, user (default): …`)).toBe(true)
+    expect(found).toContain(answer)
+  },
+)
