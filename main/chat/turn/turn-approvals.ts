@@ -29,7 +29,7 @@ export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: bo
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }
     }
-    if (turn.stopped || turn.finished) {
+    if (turn.stopped || turn.finished || turn.handoffBlocked) {
       if (!belongsToOthers(live, turn)) return TURN_ENDED
       if (turn.executionClient) execution.destinations.goOnWith(turn)
       return undefined

@@ -30,6 +30,11 @@ export function blockHandoffControls(
   turn.handoffBlocked = true
   turn.executionObserver?.()
   turn.executionObserver = null
+  // No answer gets there from here any more. Whoever follows the reply where it goes on asks anew.
+  for (const requestId of turn.approvals.keys()) {
+    execution.live.emit({ type: 'approval.resolved', conversationId, requestId })
+  }
+  turn.approvals.clear()
   try {
     execution.publish(conversationId, execution.states.blockExecution(conversationId, detail))
   } catch (error) {

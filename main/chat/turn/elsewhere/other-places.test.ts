@@ -63,10 +63,12 @@ test('a reply at another place is asked about and stopped here, and held when it
   expect((await finished(chatId)).error).toBeUndefined()
 
   const from = events.length
-  sent(await send(agentId, '!say Half\n!silent'))
-  await passUntil(() => expect(said()).toContain('Half'), 50)
+  sent(await send(agentId, '!ask Write {} => Done'))
+  await passUntil(() => expect(eventsOf('approval.requested')).toHaveLength(2), 50)
   await desk.end()
   await eventually(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true))
+  // Nobody could take an answer.
+  expect([live.turns.get(chatId)?.approvals.size, eventsOf('approval.resolved')]).toMatchObject([0, { length: 2 }])
   expect(events.slice(from).filter(({ type }) => type === 'turn.finished')).toEqual([])
   await eventually(() => move('app'))
   expect(eventsOf('turn.detached')).toHaveLength(1)
