@@ -62,6 +62,7 @@ function relay(socket: WebSocket, find: (firstFrame: string) => Promise<Listener
 export function serveSockets(server: Server, accountOf: (incoming: IncomingMessage) => Account): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES })
   server.on('upgrade', (incoming, socket, head) => {
+    socket.on('error', () => {}) // A caller that has gone needs no refusal.
     let welcome: Welcome
     try {
       welcome = welcomeOf(accountOf(incoming), new URL(incoming.url ?? '/', 'http://cloud'))

@@ -37,6 +37,7 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   const http = createServer((_request, response) => response.writeHead(426).end('This is a WebSocket address.'))
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME })
   http.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => {}) // A caller that has gone needs no refusal.
     // A page in a browser names where it comes from; none has any business here, token or not.
     const fromPage = /^https?:/i.test(request.headers.origin ?? '')
     if (fromPage || !isAllowed(request.headers.authorization, token)) {
