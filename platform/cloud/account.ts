@@ -40,7 +40,7 @@ export class Account {
     this.runtimeStatus = new RuntimeStatus(folder, now)
     this.computers = new Computers(folder, now)
     this.computers.watch(left => left && this.runtimeStatus.forget(left))
-    this.sandboxes = new Sandboxes(folder, sandboxProgram)
+    this.sandboxes = new Sandboxes(folder, sandboxProgram, (...chat) => this.runtimeStatus.isBusy(...chat))
     this.runners = new Runners(this.computers, this.sandboxes, this.runtimeStatus)
     this.deliveries = new Deliveries(folder, this.agents, this.runners, now)
     const parts = { computers: this.computers, sandboxes: this.sandboxes, status: this.runtimeStatus }

@@ -1,10 +1,11 @@
 import { once } from 'node:events'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { eventually } from '../../eventually.fixture.ts'
 import { type callerOf, startWithAgent } from '../fixture/caller.ts'
 import { connectComputer } from '../fixture/computer.ts'
 import type { Cloud } from '../index.ts'
+import { Sandboxes } from './sandboxes.ts'
 
 let cloud: Cloud
 let call: ReturnType<typeof callerOf>
@@ -146,4 +147,17 @@ test('a sandbox takes its time, serves its conversation and keeps its lease', as
   const answered = once(socket, 'message')
   await connectComputer(cloud, call, made.deviceId)
   expect(JSON.parse(String((await answered)[0]))).toMatchObject({ type: 'runtime_start_response' })
+})
+
+test('a sandbox outlasts its lease while its conversation is busy', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const busy = new Set(['agent-1 default'])
+  const sandboxes = new Sandboxes('', undefined, (...chat) => busy.has(chat.join(' ')))
+  const { deviceId } = sandboxes.for('agent-1', 'default')
+  vi.advanceTimersByTime(3_600_000)
+  expect(sandboxes.isSandbox(deviceId)).toBe(true)
+  busy.clear()
+  vi.advanceTimersByTime(60_000)
+  expect(sandboxes.isSandbox(deviceId)).toBe(false)
 })

@@ -1,4 +1,5 @@
-// Computers that the service itself lends to a conversation: runtimes started here, ended when nobody renews them.
+// Computers that the service itself lends to a conversation: runtimes started here, ended when nobody renews them and
+// their conversation is idle.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
@@ -7,6 +8,7 @@ import { endProcessTree } from '../../../ground/process-tree.ts'
 import { HttpError } from '../http/router.ts'
 
 const FIRST_LEASE_MINUTES = 5
+const WORKING_LEASE_MINUTES = 1
 
 export type SandboxProgram = {
   /** The runtime's program and what stands before its own arguments. */
@@ -26,11 +28,17 @@ export const isSandboxDevice = (deviceId: string) => deviceId.startsWith('device
 export class Sandboxes {
   #folder: string
   #program: SandboxProgram | undefined
+  #isBusy: (agentId: string, conversationId: string) => boolean
   #running = new Map<string, Running>()
 
-  constructor(folder: string, program: SandboxProgram | undefined) {
+  constructor(
+    folder: string,
+    program: SandboxProgram | undefined,
+    isBusy: (agentId: string, conversationId: string) => boolean,
+  ) {
     this.#folder = join(folder, 'sandboxes')
     this.#program = program
+    this.#isBusy = isBusy
   }
 
   /** The conversation's sandbox; a new one needs some seconds until its computer is online. */
@@ -51,7 +59,7 @@ export class Sandboxes {
     const sandbox = this.#running.get(id)
     if (!sandbox) throw new HttpError(404, `Sandbox ${id} not found.`)
     clearTimeout(sandbox.timer)
-    sandbox.timer = setTimeout(() => this.#end(sandbox), minutes * 60_000).unref()
+    sandbox.timer = setTimeout(() => this.#leaseIsOver(sandbox), minutes * 60_000).unref()
   }
 
   isSandbox(deviceId: string): boolean {
@@ -90,6 +98,12 @@ export class Sandboxes {
       ended(environment)
     })
     sandbox.child = child
+  }
+
+  /** Whoever only opened a session there renews nothing, and its reply may take long or wait for the person. */
+  #leaseIsOver(sandbox: Running): void {
+    if (this.#isBusy(sandbox.agentId, sandbox.conversationId)) this.refresh(sandbox.id, WORKING_LEASE_MINUTES)
+    else void this.#end(sandbox)
   }
 
   async #end(sandbox: Running): Promise<void> {
