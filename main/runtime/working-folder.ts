@@ -15,6 +15,8 @@ export async function listDirectory(control: ControlConnection, root: string, pa
 export async function readWorkingFile(control: ControlConnection, root: string, path: string): Promise<string> {
   const reply = await control.request('read_file', { path: inside(root, path), encoding: 'utf8' })
   const content = typeof reply.content === 'string' ? reply.content : ''
+  // A picture or a program would be page after page of signs that nobody can read.
+  if (content.includes('\0')) throw new Error("This file isn't plain text, so it can't be shown here.")
   if (content.length <= MAX_CHARACTERS) return content
   return `${content.slice(0, MAX_CHARACTERS)}\n\n(File cut short.)`
 }

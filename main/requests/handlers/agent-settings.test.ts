@@ -53,6 +53,7 @@ test('the working folder is read by the runtime, and a problem can be reported',
   expect(files).not.toContain('.gitignore')
   expect(await readWorkingFile(root, 'package.json')).toBe(readFileSync(join(root, 'package.json'), 'utf8'))
   await expect(readWorkingFile(root, 'none')).rejects.toThrow()
+  await expect(readWorkingFile(root, 'renderer/icon.png')).rejects.toThrow("This file isn't plain text")
   await expect(listDirectory('main', '')).rejects.toThrow('Choose a working folder first.')
   await expect(listDirectory(root, '..')).rejects.toThrow("That's outside the working folder.")
 
