@@ -13,6 +13,14 @@ function stretchesOf(text: string): string[] {
   return stretches
 }
 
+/** How high a stretch will be, so that the scroll bar tells the truth and the End key leads to the end. */
+const WIDTH = 100
+const linesOf = (stretch: string) =>
+  stretch
+    .replace(/\n$/, '')
+    .split('\n')
+    .reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / WIDTH)), 0)
+
 /**
  * A text with its own line ends, inside an element that keeps them. Of a long one only what is in sight is laid out: all
  * at once, a file of two megabytes would hold up the window for half a minute.
@@ -23,7 +31,8 @@ export function WrittenText({ children }: { children: string }) {
     <span
       // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end
       key={place}
-      className="block [contain-intrinsic-height:auto_400px] [content-visibility:auto]"
+      className="block [content-visibility:auto]"
+      style={{ containIntrinsicHeight: `auto ${linesOf(stretch)}lh` }}
     >
       {stretch}
     </span>

@@ -4,6 +4,7 @@ import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { relativeTime } from '../../ui/relative-time.ts'
 import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
+import { WrittenText } from '../../ui/written-text.tsx'
 import type { HistoryMode } from './file-mode.ts'
 import { isText } from './memory-paths.ts'
 
@@ -60,7 +61,7 @@ function Version({ mode: { sha, content, current, target }, onRestore, busy }: O
         ref={scrollsByKeys}
         className="wrap-anywhere min-h-0 flex-1 overflow-y-auto whitespace-pre-wrap p-5 font-mono text-sm leading-relaxed"
       >
-        {content || '(empty)'}
+        <WrittenText>{content || '(empty)'}</WrittenText>
       </pre>
       {isText(target.file) && (
         <div className="flex shrink-0 justify-end border-line border-t px-5 py-3">
