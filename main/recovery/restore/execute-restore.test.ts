@@ -65,6 +65,12 @@ test("a restore doesn't trust its preview", async () => {
   expect([changed.written, changed.store.pins(), other.store.pins()].flat()).toEqual([])
 })
 
+test('a full disk is called that', async () => {
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  const { execute } = await previewed({ finalizeRecovery: fails(full) })
+  expect((await execute()).error).toBe('The disk is full. Free some space, then try again.')
+})
+
 test('staging that stays is told, and spoils no success', async () => {
   const { execute } = await previewed({ abortRecovery: fails(new Error('Busy.')) })
   expect(await execute()).toMatchObject({ ok: true, error: 'Temporary staging cleanup failed: Busy.' })

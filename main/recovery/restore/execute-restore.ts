@@ -3,6 +3,7 @@
 
 import { madeNothing, nothingRestored, type RestoreResult } from '../../../bridge/records/recovery.ts'
 import { Refusal, reasonOf } from '../../../bridge/refusal.ts'
+import { DISK_FULL, isDiskFull } from '../../../ground/error-code.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
@@ -114,7 +115,7 @@ function recordFailure(result: RestoreResult, error: unknown, prepared: Prepared
   if (named && named !== prepared?.plan.sourceAgentId) result.destinationAgentId ??= named
   // The pin is made just before the copy is asked for.
   if (result.pinId && !result.destinationAgentId && marks?.allocation !== 'none') result.allocationUnknown = true
-  result.error = messageOf(error)
+  result.error = isDiskFull(error) ? DISK_FULL : messageOf(error)
   result.reason = reasonOf(error)
   for (const { path } of prepared?.plan.supportedParts ?? [])
     result.unrestoredParts.push({ path, reason: NOT_CONFIRMED })

@@ -12,6 +12,7 @@ import {
 } from '../../../bridge/records/recovery.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
 import type { RestoreOptions } from '../../../bridge/requests/recovery.ts'
+import { DISK_FULL, isDiskFull } from '../../../ground/error-code.ts'
 import type { RecoveryConnectionReference } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
@@ -161,7 +162,7 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
       // Its own words may quote the copy.
       const kind = failure instanceof Error ? failure.constructor.name : 'error'
       console.warn(`[recovery] the restored copy stays locked: ${stage} (${kind})`)
-      const error = `The recovery copy remains fenced: durable readback verification or receipt persistence failed. ${stage} No handover is permitted.`
+      const error = `The recovery copy remains fenced: durable readback verification or receipt persistence failed. ${isDiskFull(failure) ? DISK_FULL : stage} No handover is permitted.`
       return { ...result, ok: false, error }
     }
   }
