@@ -123,6 +123,15 @@ test.each<[string, string[], string[]]>([
     ],
     ['A 10-12T08:00', 'A 10-30T10:00 10-30T12:00'],
   ],
+  [
+    'rules keep to the months that they name',
+    [
+      'DTSTART;VALUE=DATE:20260930 | RRULE:FREQ=YEARLY;BYMONTH=3,6,9;BYMONTHDAY=-1;COUNT=3',
+      'DTSTART:20261005T090000Z | RRULE:FREQ=MONTHLY;BYDAY=MO,WE;BYSETPOS=1;BYMONTH=10,12,2;COUNT=3',
+      'DTSTART:20240902T090000Z | RRULE:FREQ=YEARLY;INTERVAL=2;BYMONTH=9;BYDAY=MO;BYSETPOS=1',
+    ],
+    ['2026-09-30', '2027-03-31', '2027-06-30', '10-05T09:00', '12-02T09:00', '02-01T09:00', '09-04T09:00'],
+  ],
   ['29 February comes in leap years', ['DTSTART;VALUE=DATE:20240229 | RRULE:FREQ=YEARLY'], ['2028-02-29']],
   [
     'rules by weekday follow their week start',

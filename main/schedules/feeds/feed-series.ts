@@ -143,45 +143,72 @@ interface Rule {
   interval?: number
   until?: string
   count?: number
+  byday?: unknown
+  bymonthday?: unknown
+  bymonth?: number | number[]
   byweekno?: number | number[]
 }
 
-/** A daily or weekly rule is the same after any number of its periods: the years before `since` needn't be gone through. */
-function laterStart({ freq, interval = 1, count }: Rule, wall: number, since: number): number {
-  if (count || (freq !== 'DAILY' && freq !== 'WEEKLY')) return wall
-  const period = Math.max(1, interval) * (freq === 'WEEKLY' ? 7 : 1) * DAY_MS
-  return wall + Math.max(0, Math.floor((since - wall) / period)) * period
+/**
+ * The library mistakes rules that name months, and those for a day that not each year has. It is given monthly ones, and the
+ * months are picked here. The day that such a rule leaves open is that of the first instance.
+ */
+function asMonthly(rule: Rule, first: Date): { pattern: Rule; fits(time: ICAL.Time): boolean } {
+  const { bymonth, interval = 1, ...pattern } = rule
+  const isYearly = rule.freq === 'YEARLY'
+  const hasDay = pattern.byday !== undefined || pattern.bymonthday !== undefined
+  const months = [bymonth ?? (isYearly && !hasDay ? first.getUTCMonth() + 1 : [])].flat()
+  const countsOverYear =
+    months.length === 0 || (months.length > 1 && 'bysetpos' in rule) || 'byyearday' in rule || 'byweekno' in rule
+  if (isYearly ? countsOverYear : rule.freq !== 'MONTHLY') return { pattern: rule, fits: () => true }
+  const day = hasDay ? {} : { bymonthday: [first.getUTCDate()] }
+  return {
+    pattern: { ...pattern, ...day, freq: 'MONTHLY', interval: isYearly ? 1 : interval },
+    fits: ({ year, month }) =>
+      (months.length === 0 || months.includes(month)) &&
+      (!isYearly || (year - first.getUTCFullYear()) % interval === 0),
+  }
 }
+
+/** A rule is mostly the same after any number of its periods: the years before `since` needn't be gone through. */
+function laterStart({ freq, interval = 1, count }: Rule, wall: number, since: number): number {
+  const ahead = count ? 0 : Math.max(0, since - wall)
+  const steps = (days: number) => Math.floor(ahead / (days * DAY_MS * Math.max(1, interval))) * Math.max(1, interval)
+  if (freq === 'MONTHLY') return new Date(wall).setUTCMonth(new Date(wall).getUTCMonth() + steps(31), 1)
+  if (freq === 'WEEKLY') return wall + steps(7) * 7 * DAY_MS
+  return freq === 'DAILY' ? wall + steps(1) * DAY_MS : wall
+}
+
+/** Of one that is never met there is no end. */
+const LAST_YEAR = 2200
 
 /**
  * The times after the first; some before `since` may be left out. The library counts on the zone's clock alone, and
  * where the rule ends is decided here.
  */
 function* repetitions(rule: Property, start: FeedTime, zones: Zones, since: number): Generator<FeedTime> {
-  const { until, count, byweekno, ...pattern } = rule[3] as Rule
+  const { pattern, fits } = asMonthly(rule[3] as Rule, new Date(start.wall))
+  const { until, count, byweekno, ...rest } = pattern
   const end = until ? readTime(until, rule, zones, start.zone) : undefined
   const isOver = (time: FeedTime) =>
     end !== undefined &&
     (end.isDate || start.isDate
       ? time.wall >= (Math.floor(end.wall / DAY_MS) + 1) * DAY_MS
       : instantOf(time) > instantOf(end))
-  const written = new Date(laterStart(rule[3] as Rule, start.wall, since)).toISOString()
-  const first = ICAL.Time.fromString(written.slice(0, start.isDate ? 10 : 19), undefined)
-  const recurrence = ICAL.Recur.fromData(pattern as object)
-  const iterator = recurrence.iterator(first)
-  // The library mistakes the weeks of the year: it is asked for all, and they are picked here.
+  const written = new Date(laterStart(pattern, start.wall, since)).toISOString()
+  const recurrence = ICAL.Recur.fromData(rest as object)
+  const iterator = recurrence.iterator(ICAL.Time.fromString(written.slice(0, start.isDate ? 10 : 19), undefined))
+  // It mistakes the weeks of the year too.
   const weeks = byweekno === undefined ? [] : [byweekno].flat()
-  // In a year without 29 February the library goes on into March; such a year has no instance.
-  const keepsItsDay = pattern.freq === 'YEARLY' && !['byday', 'bymonthday', 'byyearday'].some(part => part in pattern)
 
   // Some programs write a count of -1 for none.
   const most = count && count > 0 ? count : Number.POSITIVE_INFINITY
   for (let given = 1; given < most; ) {
     const next = iterator.next()
-    if (!next) return
+    if (!next || next.year > LAST_YEAR) return
     const time = { ...start, wall: Date.UTC(next.year, next.month - 1, next.day, next.hour, next.minute, next.second) }
     if (isOver(time)) return
-    if (time.wall <= start.wall || (keepsItsDay && next.day !== first.day)) continue
+    if (time.wall <= start.wall || !fits(next)) continue
     if (weeks.length > 0 && !weeks.includes(next.weekNumber(recurrence.wkst))) continue
     given++
     yield time
