@@ -21,11 +21,13 @@ test.each([
   expect(firstKept(transcript(roles), room, running)).toBe(kept)
 })
 
-test('an answer that had no end is summarised without its echo', async () => {
+test('an answer that had no end is summarised without its echo, and the summary has no thoughts', async () => {
   const asked: string[] = []
   const answer: Model['answer'] = async function* ({ messages }) {
     asked.push(String(messages[0]!.content))
-    yield { type: 'text', text: 'They talked.' }
+    yield { type: 'text', text: 'Hm. </think>They talked.' }
+    const thought = { type: 'thinking', thinking: 'Hm.' } as const
+    yield { type: 'whole', content: [thought, { type: 'text', text: 'They talked.' }], api: '' }
   }
   const model = { contextWindow: 32_000, answer } as Model
   const echo = { type: 'text', text: `Well. ${'And so on. '.repeat(3_000)}` }

@@ -3,7 +3,7 @@
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
 import { CutOff, type Model, plainText, TooLong } from '../models/model.ts'
-import { writtenAt } from '../store/message-records.ts'
+import { textOf, writtenAt } from '../store/message-records.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
@@ -104,6 +104,8 @@ async function answerTo(
     })) {
       signal.throwIfAborted()
       if (event.type === 'text') summary += event.text
+      // Without thoughts that were taken for it.
+      else if (event.type === 'whole') summary = textOf(event.content)
       if (estimateTokens(summary) > most) break
     }
   } catch (error) {

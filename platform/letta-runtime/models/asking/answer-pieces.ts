@@ -50,7 +50,9 @@ export function storedParts({ content }: LibraryAnswer, earlier: StoredMessage[]
     ids.add(id)
     const isNone = argumentsError?.endsWith('Received arguments:\nnull')
     const input = argumentsError && !isNone ? { [UNREADABLE]: argumentsError } : call.arguments
-    return { ...call, id, name: call.name || 'unnamed', arguments: input }
+    // A mark of the model's template may hang on it.
+    const name = call.name.replace(/<\|.*$/s, '') || 'unnamed'
+    return { ...call, id, name, arguments: input }
   })
 }
 

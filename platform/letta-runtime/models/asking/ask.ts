@@ -161,7 +161,8 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     onProviderStreamEvent(event: unknown) {
       if (chat) {
         chat.mend(event as Chunk)
-        if (chat.silent < LONGEST_SILENCE) return
+        // A vendor ends it itself, and may send nothing else while its model thinks.
+        if (chat.silent < LONGEST_SILENCE || endpoint.vendor) return
         endless ??= 'went on without a word'
         ending.abort()
       } else if (model.api === 'anthropic-messages') calls.read(event as object)

@@ -2,7 +2,7 @@
 // in mind. In a schedule or a bot nobody would press Stop.
 import { estimateTokens } from '../../store/message-size.ts'
 
-/** Pieces in a row without a word: some models begin with line ends and never stop. Hidden thoughts may look the same. */
+/** Pieces in a row without a word: some models begin with line ends and never stop. */
 export const LONGEST_SILENCE = 10_000
 /** In characters: nobody wants so much of the same, not even who asked for a hundred lines of it. */
 const LONGEST_ECHO = 12_000

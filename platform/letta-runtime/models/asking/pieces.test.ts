@@ -59,6 +59,7 @@ test.each([
 })
 
 const NEVER = { isLoading: false, retryable: false }
+const SIGN_IN = { ...NEVER, message: expect.stringContaining('ollama signin') }
 
 test.each([
   [503, 'Loading model', { isLoading: true }],
@@ -68,8 +69,10 @@ test.each([
   [500, 'llama runner process has terminated: exit status 2', { retryable: true }],
   [500, 'llama runner process has terminated: error loading model: out of memory', NEVER],
   [500, 'model requires more system memory (5.6 GiB) than is available (3.1 GiB)', NEVER],
+  [401, 'unauthorized', SIGN_IN],
+  [429, "you've reached your weekly usage limit, please upgrade to continue", NEVER],
   [undefined, 'Model loading was stopped due to insufficient system resources. It would overload your system.', NEVER],
 ])('what is done about %s “%s”', (status, message, expected) => {
   const refusal = { ...(status && { status }), body: JSON.stringify({ error: { message } }) }
-  expect(failureOf(refusal, { title: 'Ollama' } as Endpoint, undefined)).toMatchObject(expected)
+  expect(failureOf(refusal, { name: 'ollama', title: 'Ollama' } as Endpoint, undefined)).toMatchObject(expected)
 })

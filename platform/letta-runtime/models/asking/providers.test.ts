@@ -283,6 +283,28 @@ test.each([
   for (const said of ['Hi', 'Again']) expect(textOf(await played.client.say(chat, said))).toBe('Hello.')
 })
 
+test('a call whose id or name its own server doesn’t take back is made, and the chat goes on', async () => {
+  const call = chatCall('chatcmpl-tool-7', 'LS<|channel|>json', {})
+  const { client, chatWith } = await connected(OTHER, '/v1', {
+    '/models': listOf('any'),
+    '/completions'({ text, body }) {
+      if (text.includes('chatcmpl-tool-7'))
+        return refusal(500, 'Tool call IDs should be alphanumeric strings with length 9!')
+      return body.messages.at(-1).content === '(empty folder)' ? says('Nothing.') : chatStream([call], 'tool_calls')
+    },
+  })
+  expect(textOf(await client.say(await chatWith('any'), 'What is here?'))).toBe('Nothing.')
+})
+
+test('a vendor’s model may think for long without a word', async () => {
+  const silence = Array(12_000).fill({ content: '' })
+  const { client, chatWith } = await connected('openrouter', null, {
+    '/models': listOf('any'),
+    '/completions': () => chatStream([...silence, { content: 'So be it.' }]),
+  })
+  expect(textOf(await client.say(await chatWith('any'), 'Well?'))).toBe('So be it.')
+})
+
 test('a key that may not read OpenAI’s reasoning gets its answers without it', async () => {
   const { client, chatWith, chats } = await connected('openai', null, {
     '/models': listOf('gpt-7'),

@@ -60,10 +60,15 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
   return named.length > 0 ? { without: [...(known.without ?? []), ...named] } : undefined
 }
 
-/** Reasoning that was sealed under another key, or for another beginning of the chat. */
+/**
+ * Reasoning that was sealed under another key, or for another beginning of the chat; or ids of calls, for which some
+ * templates have a form that their own server doesn't know.
+ */
 export const refusesReasoning = ({ status, body }: Refusal) =>
-  (status === 400 || status === 404) &&
-  /encrypted.content|signature|id 'rs_|'reasoning' item|of type 'reasoning'/i.test(body)
+  (status === 400 || status === 404 || status === 500) &&
+  /call ids? (?:should|must|has to)|encrypted.content|signature|id 'rs_|'reasoning' item|of type 'reasoning'/i.test(
+    body,
+  )
 
 /** One picture is too large or can't be read; it would be in every request from now on. */
 export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
@@ -98,7 +103,10 @@ const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner process/i
 /** What the model wrote can't be read as a call; the next time it mostly can. */
 const BAD_CALL = /tool_use_failed|failed to (?:call a function|parse (?:the )?tool call)|parsing (?:the )?tool call/i
 const NO_CREDIT =
-  /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
+  /insufficient_quota|usage_limit_reached|reached your \w+ usage limit|usage_not_included|credit balance|insufficient (?:balance|credits)/i
+/** It has shown its list without a key. */
+const NOT_SIGNED_IN =
+  'Ollama passes this model on to its own service, and isn’t signed in there. Run “ollama signin” in a terminal, then try again.'
 /** In ms. Whoever waits longer wants to know it now: some limits are for a day. */
 const LONGEST_WAIT = 120_000
 const PASSES =
@@ -133,7 +141,7 @@ export function failureOf(refusal: Refusal, endpoint: Endpoint, key: string | un
       retryAfter,
     })
   }
-  if (status === 401 && !key) return new ModelFailure(asksForKey(endpoint))
+  if (status === 401 && !key) return new ModelFailure(endpoint.name === 'ollama' ? NOT_SIGNED_IN : asksForKey(endpoint))
   if (status === 401) {
     const what = vendor === 'openai-codex' ? 'no longer takes the sign-in, so sign in again' : 'refused the key'
     return new ModelFailure(sentence(`${title} ${what}`, said))
