@@ -85,7 +85,7 @@ function keepLines(node: Node): void {
   node.children = node.children?.flatMap(child => {
     keepLines(child)
     if (child.type !== 'text' || !child.value?.includes('\n')) return child
-    const [first, ...lines] = child.value.split('\n').map(value => ({ type: 'text', value }))
+    const [first, ...lines] = child.value.split(/\r?\n/).map(value => ({ type: 'text', value }))
     return [first!, ...lines.flatMap(line => [{ type: 'break' }, line])]
   })
 }

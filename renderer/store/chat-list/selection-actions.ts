@@ -60,7 +60,14 @@ export function selectionActions({
 
     async openChatOf(agentId, conversationId) {
       const current = sameEpoch()
+      const isGone = () => get().agentsLoaded && !get().agents.some(({ id }) => id === agentId)
       get().giveWay()
+      // It may have been made elsewhere since the list was read.
+      if (isGone()) await get().relistAgents()
+      if (!current()) return
+      if (isGone()) {
+        return set({ finished: null, notice: "That chat belongs to a companion that isn't in the list any more." })
+      }
       if (get().agentId !== agentId) {
         const selected = get().selectAgent(agentId)
         const { activeId } = get()
@@ -81,10 +88,6 @@ export function selectionActions({
           notice:
             "Tallowmere couldn't tell which companion that chat belongs to. Open it from that companion's chat list.",
         })
-      }
-      const { agentId, agents } = get()
-      if (owner !== agentId && !agents.some(({ id }) => id === owner)) {
-        return set({ finished: null, notice: "That chat belongs to a companion that isn't in the list any more." })
       }
       await get().openChatOf(owner, conversationId)
     },

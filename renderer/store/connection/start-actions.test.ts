@@ -140,6 +140,15 @@ test('a chat named from outside opens under its own companion', async () => {
   slower.resolve([])
   await settled()
   expect(get()).toMatchObject({ agentId: 'anna', activeId: 'c3' })
+
+  // A notification may outlast its companion, or be of one that was made elsewhere.
+  emit({ type: 'open.chat', conversationId: 'c4', agentId: 'gone' })
+  await settled()
+  expect(get()).toMatchObject({ agentId: 'anna', activeId: 'c3', notice: expect.stringMatching(/isn't in the list/) })
+  replies.listAgents = () => [sampleAgent('anna'), sampleAgent('new')]
+  emit({ type: 'open.chat', conversationId: 'c5', agentId: 'new' })
+  await settled()
+  expect(get()).toMatchObject({ agentId: 'new', activeId: 'c5' })
 })
 
 test('a chat whose messages could not be read is read again when it is opened', async () => {
