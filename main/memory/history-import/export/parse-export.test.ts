@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { chatGptConversation, claudeConversation, MAY_3, said } from '../fixture/exports.ts'
 import { parseExport } from './parse-export.ts'
 
+const ENTITY = '\ue200entity\ue202["city","Graz","in Styria"]\ue201'
 const textsOf = (data: unknown[]) => parseExport(data).conversations.map(one => one.messages.map(({ text }) => text))
 
 test.each([[{}], [[]], [[1, null, []]], [[{ mapping: [] }, { mapping: {} }]], ['text']])('%j is no export', data => {
@@ -23,7 +24,10 @@ test('of ChatGPT comes what was last on screen, and the rest is counted', () => 
       said('assistant', ' \n'),
       said('assistant', [], { content: 'odd' }),
       said('assistant', 'bee, watercolour', { recipient: 'dalle.text2im' }),
-      said('assistant', 'Be\0es\ue200cite\ue202turn0search1\ue201.', { create_time: 'noon', recipient: 'all' }),
+      said('assistant', `Be\0es of ${ENTITY}\ue200cite\ue202turn0search1\ue201.`, {
+        create_time: 'noon',
+        recipient: 'all',
+      }),
     ],
     { is_archived: true, create_time: -1 },
   )
@@ -42,7 +46,7 @@ test('of ChatGPT comes what was last on screen, and the rest is counted', () => 
         archived: true,
         messages: [
           { speaker: 'human', text: 'Look\n[image]\nspoken', at: 1001 },
-          { speaker: 'assistant', text: 'Bees.', at: null },
+          { speaker: 'assistant', text: 'Bees of Graz.', at: null },
         ],
       },
     ],

@@ -1,5 +1,7 @@
 // The conversations of an export as the person last saw them, whichever service made it.
 import type { HistorySource, OmittedCounts } from '../../../../bridge/requests/history-import.ts'
+import { textOf } from '../../../../ground/is-record.ts'
+import { parseJson } from '../../../../ground/parse-json.ts'
 import { sha256 } from '../../../system/sha256.ts'
 
 export const SOURCE_LABEL: Record<HistorySource, string> = { chatgpt: 'ChatGPT', claude: 'Claude' }
@@ -50,11 +52,22 @@ export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? val
 const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')
 const LAST_TIME = Date.parse('9999-12-31T23:59:59.999Z')
 
-/** A service's own marks around its sources, and what would make a text file look like none. */
-const UNREADABLE = /\ue200[^\ue201]*\ue201|[\ue200\ue201\0]/g
+/** A service's own marks, and what would make a text file look like none. */
+const UNREADABLE = /\ue200([^\ue201]*)\ue201|[\ue200\ue201\0]/g
 
 /** What was said, as it was read on screen. */
-export const spoken = (pieces: string[]) => pieces.join('\n').replace(UNREADABLE, '').trim()
+export const spoken = (pieces: string[]) =>
+  pieces
+    .join('\n')
+    .replace(UNREADABLE, (_, mark = '') => shownBy(mark))
+    .trim()
+
+/** Most marks stand for sources or pictures. Those around a name or a link's title hold words of the sentence. */
+function shownBy(mark: string): string {
+  const [kind, shown = ''] = mark.split('\ue202')
+  if (kind === 'entity') return textOf(listOf(parseJson(shown))[1])
+  return kind === 'url' ? shown : ''
+}
 
 /** A time whose year hasn't four digits could name no folder. */
 export const usableTime = (ms: number) => (ms >= FIRST_TIME && ms <= LAST_TIME ? ms : null)
