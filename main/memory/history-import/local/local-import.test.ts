@@ -88,7 +88,7 @@ test('a later import changes only what has changed', async () => {
   expect(await bring([{ ...BEES, title: 'Sleep' }])).toMatchObject({ written: 3, unchanged: 2 })
   expect([has(BEES_FILE), has('history/claude-2025-01/09-bees-bees.md')]).toEqual([false, true])
   expect(read('history/chatgpt-2024-05/MEMORY.md')).toMatch(/2 conversations[\s\S]*Half[\s\S]*Sleep/)
-  expect(git('status', '--porcelain')).toBe('')
+  expect(git('status', '--porcelain')).toBe('?? history/.DS_Store')
 })
 
 test("the memory's layout and limits are kept to", async () => {

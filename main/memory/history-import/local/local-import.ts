@@ -1,11 +1,11 @@
 // An import into a memory on this computer: straight into its git repository, as one commit, or not at all.
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
 import { despiteGitLocks } from '../../../../ground/despite-locks.ts'
 import { DISK_FULL, isDiskFull } from '../../../../ground/error-code.ts'
-import { isOsJunkFile } from '../../../../ground/os-junk.ts'
+import { EXCEPT_OS_JUNK } from '../../../../ground/os-junk.ts'
 import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
@@ -34,7 +34,7 @@ export interface LocalPlan extends LocalTarget {
   chosen: ChosenExport
   files: RenderedHistoryFile[]
   maxFileCharacters: number
-  /** All that goes into the commit. */
+  /** All that goes into the commit, and what stays out of it. */
   ownPaths: string[]
   mark: string
   /** Whether files of an import that was cut off lie there. */
@@ -62,7 +62,7 @@ export async function planLocalImport(
 ): Promise<LocalPlan> {
   const has = (name: string) => existsSync(join(target.memoryDir, name))
   // In the older layout a root index would take the files under system/ out of the companion's context.
-  const ownPaths = has(ROOT_INDEX) || !has('system') ? ['history', ROOT_INDEX] : ['history']
+  const ownPaths = ['history', ...(has(ROOT_INDEX) || !has('system') ? [ROOT_INDEX] : []), ...EXCEPT_OS_JUNK]
   const mark = resolve(target.memoryDir, (await git(target, ['rev-parse', '--git-path', UNFINISHED_MARK])).trim())
   const unsaved = await unsavedPaths(target)
   const takesOver = unsaved.length > 0
@@ -83,9 +83,17 @@ export async function planLocalImport(
 
 async function unsavedPaths(target: LocalTarget): Promise<string[]> {
   const eachByItself = ['-z', '--untracked-files=all', '--no-renames']
-  const status = await git(target, ['status', '--porcelain', ...eachByItself, '--', 'history', ROOT_INDEX])
+  const status = await git(target, [
+    'status',
+    '--porcelain',
+    ...eachByItself,
+    '--',
+    'history',
+    ROOT_INDEX,
+    ...EXCEPT_OS_JUNK,
+  ])
   // Each stands behind two letters and a space.
-  return status.split('\0').flatMap(entry => (isOsJunkFile(basename(entry)) ? [] : entry.slice(3) || []))
+  return status.split('\0').flatMap(entry => entry.slice(3) || [])
 }
 
 export async function runLocalImport(plan: LocalPlan, now: number): Promise<HistoryImportResult> {
@@ -158,7 +166,7 @@ async function commit(plan: LocalPlan): Promise<void> {
   const { source, conversations } = plan.chosen.parsed
   for (const months of monthsToStage(plan)) {
     // Git tells below what can't be staged.
-    await git(plan, ['add', '--', ...months]).catch(() => {})
+    await git(plan, ['add', '--', ...months, ...EXCEPT_OS_JUNK]).catch(() => {})
     await wait(OTHERS_MS)
   }
   await git(plan, ['add', '--', ...ownPaths])
