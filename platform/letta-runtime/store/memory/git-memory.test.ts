@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { eventually } from '../../../eventually.fixture.ts'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
 import { openStore } from '../store.fixture.ts'
 import type { NewAgent } from '../store.ts'
@@ -46,6 +47,18 @@ test('a new memory holds its index alone, or the core memory given to it', async
     description: 'Who I am',
     content: 'I am Ana.\nI like tea.\n',
   })
+})
+
+test('what has become too many files is packed beside the notes', async () => {
+  const { memory, git } = await newMemory()
+  const packs = () => Number(/^packs: (\d+)/m.exec(git('count-objects', '-v'))![1])
+  git('repack', '-d', '-q')
+  await memory.write('one.md', note('one'))
+  git('repack', '-d', '-q')
+  expect(packs()).toBe(2)
+  git('config', 'gc.autoPackLimit', '1')
+  await memory.write('two.md', note('two'))
+  await eventually(() => expect(packs()).toBe(1))
 })
 
 test('a list with excerpts has the first words of imported conversations, and what they lead to', async () => {

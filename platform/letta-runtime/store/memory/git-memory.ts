@@ -191,8 +191,7 @@ export class GitMemory implements Memory {
     }
     if (isNew) await writeFile(join(this.folder, 'MEMORY.md'), lines.join(''))
     await git(this.folder, ['add', '-A'])
-    const untidied = ['-c', 'maintenance.auto=false']
-    await git(this.folder, [...untidied, 'commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
+    await git(this.folder, ['commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
   }
 
   /** Finishes the commit in which a former process was killed. */
@@ -319,6 +318,8 @@ export class GitMemory implements Memory {
         await git(this.folder, ['commit', ...plain], { env })
       } else await this.#commitBeside(path, message, env)
     })
+    // Only packs what has become too many files. It may take long, so nobody waits for it.
+    git(this.folder, ['gc', '--auto', '-q']).catch(() => {})
   }
 
   /** While others wait for a merge to be settled, git itself commits no single file. */

@@ -25,7 +25,8 @@ const SETTINGS = [
   // A note is on the disk before it counts as saved, and so is its commit.
   'core.fsync=added,reference',
   'gc.autoDetach=false',
-  'maintenance.autoDetach=false',
+  // Else the commit that finds too many files packs them, and its note waits for that.
+  'maintenance.auto=false',
 ].flatMap(setting => ['-c', setting])
 
 /** Runs git in a folder and gives what it printed, as bytes. */
