@@ -125,7 +125,18 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await call('Memory', { path: 'facts' })).toContain('Ana sails.')
   // As a prompt shows it.
   expect(await call('memory_rethink', { path: 'facts', content: 'Ana dives.' })).toBe('Saved facts.md.')
-  expect(await memory.read('facts.md')).toBe('---\nname: facts\ndescription: Ana sails.\n---\n\nAna dives.')
+  expect(await memory.read('facts.md')).toBe('---\nname: facts\ndescription: Ana dives.\n---\n\nAna dives.')
+  expect(await call('memory_replace', { path: 'facts', old_string: 'Ana dives', new_string: 'Ana “flies”' })).toBe(
+    'Saved facts.md.',
+  )
+  await call('memory_insert', { path: 'facts', text: 'Leo too.' })
+  expect(await memory.read('facts.md')).toMatch(/^description: Ana “flies”. Leo too.$/m)
+  await call('memory_replace', {
+    path: 'facts',
+    old_string: 'description: Ana “flies”. Leo too.',
+    new_string: 'description: Ana',
+  })
+  expect(await memory.read('facts.md')).toMatch(/^description: Ana$/m)
   expect(await call('memory_rethink', { path: 'leo', content: 'Leo cooks.' })).toBe('Saved leo.md.')
   const whole = 'A line of a story.\n'.repeat(4000)
   await memory.write('long.md', whole)

@@ -8,7 +8,7 @@ import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
-import { asItStands, replaceText } from './replace-text.ts'
+import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
 import { changedNote, hasNews, knowsNote, sawNote } from './seen-notes.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -171,9 +171,17 @@ const replace: Tool = {
     const file = fileIn(input, context)
     const old = await context.memory.read(file)
     const secrets = await context.secrets()
-    const original = secrets.original(text(input, 'old_string'), old)
-    const pieces = await replaceText(old, ...asItStands(old, original, text(input, 'new_string')))
-    const content = pieces.map(piece => (typeof piece === 'string' ? piece : old.slice(piece.from, piece.to))).join('')
+    const changed = async (part: string) => {
+      const original = secrets.original(text(input, 'old_string'), part)
+      const pieces = await replaceText(part, ...asItStands(part, original, text(input, 'new_string')))
+      return pieces.map(piece => (typeof piece === 'string' ? piece : part.slice(piece.from, piece.to))).join('')
+    }
+    // The description may say the same, and prompts don't show it beside the text.
+    const body = frontOf(old)?.body ?? old
+    const content = await changed(body).then(
+      said => old.slice(0, old.length - body.length) + said,
+      error => (error.message === NOT_FOUND ? changed(old) : Promise.reject(error)),
+    )
     return await save(file, content, input, context)
   },
 }
@@ -256,11 +264,26 @@ function withFront(file: string, text: string, old: string | null): string {
   return front ? old.slice(0, old.length - front.body.length) + text : text
 }
 
+const beginningOf = (text: string) =>
+  text
+    .replace(/\s+/g, ' ')
+    .slice(0, 150)
+    .toWellFormed()
+    .replace(/^[\s"']+|[\s"']+$/g, '')
+
+/** Where nobody has said what a note is about, its description is how it begins, and changes with it. */
+function withBeginning(text: string, before: string): string {
+  const [now, old] = [text, before].map(frontOf)
+  const about = old?.fields.description
+  if (!now || !about || now.fields.description !== about || !beginningOf(old.body).startsWith(about)) return text
+  const front = text.slice(0, text.length - now.body.length)
+  return front.replace(`description: ${about}`, () => `description: ${beginningOf(now.body) || about}`) + now.body
+}
+
 /** Those that the text has by itself stay as they are. */
 function withFields(file: string, text: string, description: string): string {
   const [name, folder = ''] = file.replace(/\.md$/i, '').split('/').reverse()
-  const about = description.replace(/\s+/g, ' ').trim().slice(0, 150)
-  const fields = { name: name === 'SKILL' ? folder : name, description: about }
+  const fields = { name: name === 'SKILL' ? folder : name, description: beginningOf(description) }
   const front = frontOf(text)
   const missing = Object.entries(fields).filter(([field]) => !front?.fields[field])
   const lines = missing.map(([field, value]) => `${field}: ${value}\n`).join('')
@@ -281,7 +304,7 @@ async function save(file: string, text: string, input: Input, context: ToolConte
   // From one note to another a secret gets nowhere new.
   const others = text.includes('[secret ') ? await context.memory.notes() : []
   const known = [before ?? '', ...others.map(({ content }) => content)].join('\n')
-  const content = secrets.restore(text, before ?? '', known, true)
+  const content = secrets.restore(withBeginning(text, before ?? ''), before ?? '', known, true)
   secrets.refuseNames(content, words => known.includes(words))
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
