@@ -75,8 +75,15 @@ export function partsOf(value: string): string[] {
   // Keys are often kept in one line, and programs write them in several.
   const lines = value.split(/\n|\\n/)
   const ofKey = lines.length > 1 ? lines.filter(line => line.length > SHORTEST && hasRandomPiece(line)) : []
-  return longestFirst([...ofKey, ...signInOf(value)])
+  return longestFirst([...ofKey, ...signInOf(value), ...valuesIn(value).flatMap(formsOf)])
 }
+
+/** Programs take single ones out of credentials that are JSON. Keys of several lines are told by these. */
+const valuesIn = (json: string): string[] =>
+  Array.from(json.matchAll(/"([\w-]+)"\s*:\s*"((?:[^"\\\n]|\\["/])+)"/g)).flatMap(([, name = '', written = '']) => {
+    const value = written.replace(/\\(["/])/g, '$1')
+    return isUnmistakable(name, value) ? value : []
+  })
 
 /** The password in an address, and as browsers send it; not one that is a common word. */
 function signInOf(address: string): string[] {
