@@ -70,6 +70,9 @@ export interface Store {
 }
 
 /** A missing agent, conversation or file; the message contains "not found". */
+/** Somebody else has changed the file since it was read. */
+export class ChangedMeanwhile extends Error {}
+
 export class NotFound extends Error {}
 
 /** The main chat is `conversation_id` "default" and needs the agent's id; any other is found by its own id. */
@@ -317,8 +320,11 @@ export interface Memory {
   ensureAuthor?(): Promise<void>
   /** The whole text, front matter included; fails with "File not found: <path>". */
   read(path: string): Promise<string>
-  /** Commits with exactly this message; without one the file only comes back to a clean state. */
-  write(path: string, content: string, commitMessage?: string): Promise<void>
+  /**
+   * Commits with exactly this message; without one the file only comes back to a clean state. `before`: as the writer knows
+   * the file, null for none; fails with `ChangedMeanwhile` when it is another by now.
+   */
+  write(path: string, content: string, commitMessage?: string, before?: string | null): Promise<void>
   delete(path: string, commitMessage?: string): Promise<void>
   history(query: { limit: number; path?: string }): Promise<MemoryCommit[]>
   fileAt(path: string, ref: string): Promise<string | null>

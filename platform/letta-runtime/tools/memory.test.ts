@@ -209,6 +209,24 @@ test('a text that brings its own front matter gets no second one', async () => {
   expect(await insert('skills/tea/SKILL.md', 'Boil water.', 'When tea is wanted')).toMatch(/^---\nname: tea\n/)
 })
 
+test('what the person saves at the same moment as their companion stays', async () => {
+  const { memory } = await localCompanion()
+  await memory.write('ana.md', '---\nname: ana\ndescription: A friend\n---\n\nAna sails.\n', 'Ana')
+  const text = () => memory.read('ana.md')
+  const meanwhile = (said: string) => ({
+    ...contextOf(memory),
+    async secrets() {
+      if (!(await text()).includes(said)) await memory.write('ana.md', `${await text()}${said}\n`, 'By hand')
+      return secrets()
+    },
+  })
+  const call = (name: string, input: Input, said: string) =>
+    memoryTools.find(tool => tool.name === name)!.run({ path: 'ana.md', ...input }, meanwhile(said))
+  await call('memory_insert', { text: 'She rows.' }, 'She dives.')
+  await call('memory_replace', { old_string: 'sails', new_string: 'flies' }, 'She cooks.')
+  expect(await text()).toMatch(/Ana flies\.\nShe dives\.\nShe rows\.\nShe cooks\.\n$/)
+})
+
 test('the tool for skills names those that a companion has', async () => {
   const { memory, put } = await localCompanion()
   put('skills/tea/SKILL.md', '---\nname: tea\ndescription: When tea is wanted\n---\nBoil water.')

@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative } from 'node:path'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
-import type { Memory, Note, NoteFile } from '../store/store.ts'
+import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
@@ -151,10 +151,10 @@ const insert: Tool = {
     const isNote = kindOf(file) === 'markdown'
     const front = isNote ? frontOf(added) : null
     const body = front?.body ?? added
-    if (old !== null) return await save(file, `${old.trimEnd()}\n${body}\n`, input, context)
+    if (old !== null) return await save(file, `${old.trimEnd()}\n${body}\n`, old, input, context)
     const description = optional(input, 'description') ?? body
     const content = isNote && !isIndex(file) ? withFields(file, added, description) : body
-    return await save(file, `${content}\n`, input, context)
+    return await save(file, `${content}\n`, null, input, context)
   },
 }
 
@@ -182,7 +182,7 @@ const replace: Tool = {
       said => old.slice(0, old.length - body.length) + said,
       error => (error.message === NOT_FOUND ? changed(old) : Promise.reject(error)),
     )
-    return await save(file, content, input, context)
+    return await save(file, content, old, input, context)
   },
 }
 
@@ -210,7 +210,7 @@ const rewrite: Tool = {
         throw new Error(
           `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
         )
-      return await save(file, withFront(file, content, old), input, context, true)
+      return await save(file, withFront(file, content, old), old, input, context, true)
     }
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
     const old = await existing(file, context)
@@ -297,8 +297,14 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
 const unchanged = (error: unknown) => new Error(`${failureText(error).split('\n\n')[0]}\n\nNothing was changed.`)
 
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
-async function save(file: string, text: string, input: Input, context: ToolContext, isWhole = false): Promise<string> {
-  const before = await existing(file, context)
+async function save(
+  file: string,
+  text: string,
+  before: string | null,
+  input: Input,
+  context: ToolContext,
+  isWhole = false,
+): Promise<string> {
   const knowledge = isWhole || before === null ? 'whole' : await knowsNote(file, before, context)
   const secrets = await context.secrets()
   // From one note to another a secret gets nowhere new.
@@ -307,9 +313,11 @@ async function save(file: string, text: string, input: Input, context: ToolConte
   const content = secrets.restore(withBeginning(text, before ?? ''), before ?? '', known, true)
   secrets.refuseNames(content, words => known.includes(words))
   try {
-    await context.memory.write(file, content, message(input, `Update ${file}`, context))
+    await context.memory.write(file, content, message(input, `Update ${file}`, context), before)
   } catch (error) {
-    await (before === null ? context.memory.delete(file) : context.memory.write(file, before)).catch(() => {})
+    if (error instanceof ChangedMeanwhile) throw error
+    const back = before === null ? context.memory.delete(file) : context.memory.write(file, before, undefined, content)
+    await back.catch(() => {})
     throw unchanged(error)
   }
   await changedNote(file, content, knowledge, context)
@@ -318,13 +326,14 @@ async function save(file: string, text: string, input: Input, context: ToolConte
 
 const changes = new WeakMap<Memory, OneAtATime>()
 
-/** Each reads the file and then writes it: two calls at once would lose each other's change. */
+/** Each reads the file and then writes it: two calls at once would lose each other's change. The person writes there, too. */
 const oneAfterAnother = (tool: Tool): Tool => ({
   ...tool,
   run(input, context) {
     const serial = changes.get(context.memory) ?? new OneAtATime()
     changes.set(context.memory, serial)
-    return serial.run(async () => await tool.run(input, context))
+    const run = async () => await tool.run(input, context)
+    return serial.run(() => run().catch(error => (error instanceof ChangedMeanwhile ? run() : Promise.reject(error))))
   },
 })
 

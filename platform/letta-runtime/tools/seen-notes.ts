@@ -45,7 +45,8 @@ export async function changedNote(
 ): Promise<void> {
   const path = placeOf(file, context)
   const mark = await markOfFile(path)
-  if (!mark || !known) return
+  // What another computer has added meanwhile, nobody has seen here.
+  if (!mark || !known || Number(mark.size) !== Buffer.byteLength(text)) return
   const change = known === 'calls' ? 'edited' : 'wrote'
   context.seen[change](path, mark, [Buffer.from(text)], context.callId)
 }

@@ -5,17 +5,18 @@ import { dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
 import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
-import type {
-  Memory,
-  MemoryCommit,
-  MemoryEntry,
-  MemoryStatus,
-  NewAgent,
-  Note,
-  NoteFile,
-  ReviewInventory,
-  ReviewOutcome,
-  ReviewProposal,
+import {
+  ChangedMeanwhile,
+  type Memory,
+  type MemoryCommit,
+  type MemoryEntry,
+  type MemoryStatus,
+  type NewAgent,
+  type Note,
+  type NoteFile,
+  type ReviewInventory,
+  type ReviewOutcome,
+  type ReviewProposal,
 } from '../store.ts'
 import { writeDurably } from '../whole-files.ts'
 import { isBroken, mendRepository } from './broken-repository.ts'
@@ -67,19 +68,20 @@ export class GitMemory implements Memory {
 
   async read(path: string): Promise<string> {
     try {
-      const bytes = await readFile(await this.#inside(path))
-      return wordsOf(bytes) ?? bytes.toString()
+      return saidIn(await readFile(await this.#inside(path)))
     } catch (error) {
       if (isMissing(error)) throw new Error(`File not found: ${path}`)
       throw error
     }
   }
 
-  write(path: string, content: string, commitMessage?: string): Promise<void> {
+  write(path: string, content: string, commitMessage?: string, known?: string | null): Promise<void> {
     return this.#atWork(async () => {
       if (!(await isRepository(this.folder))) await this.create([])
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
+      if (known !== undefined && (before && saidIn(before)) !== known)
+        throw new ChangedMeanwhile(`${path} was changed by somebody else at this moment. Nothing was written.`)
       try {
         if (commitMessage === undefined) return await this.#put(target, content)
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
@@ -384,6 +386,8 @@ export class GitMemory implements Memory {
     return file
   }
 }
+
+const saidIn = (bytes: Buffer) => wordsOf(bytes) ?? bytes.toString()
 
 /** Empty when the process was killed while it wrote this: then it had changed nothing yet. */
 function commitIn(note: string): { path?: string; message: string } {
