@@ -57,9 +57,10 @@ export class PermissionsElsewhere {
     try {
       client = await executionClient(live)
       const online = await readComputers(client, true)
-      // No list has the sandboxes, and what ran in one that is gone has ended with it.
-      const sandboxes = left.flatMap(
-        ({ selected, selectedConnectionId: id }) => (selected.kind === 'cloud' && id) || [],
+      // No list has the sandboxes. Each ends soon after the application that used it.
+      const isUsedNow = (chatId: string) => live.turns.has(chatId) || live.turnEndedAt.has(chatId)
+      const sandboxes = left.flatMap(({ conversationId, selected, selectedConnectionId: id }) =>
+        selected.kind === 'cloud' && id && isUsedNow(conversationId) ? id : [],
       )
       const connections = new Set([...online.flatMap(computer => liveConnection(computer) ?? []), ...sandboxes])
       await this.#tell(

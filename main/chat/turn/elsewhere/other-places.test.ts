@@ -136,14 +136,14 @@ test('a reply that goes on at another place without its line is shown and stoppe
   expect(existsSync(join(desk.home, 'here'))).toBe(false)
 })
 
-test.each(['its session has been closed', 'the chat has left', 'this application was closed'])(
-  'a permission is taken back from a helper that works alone at another computer, when %s',
+test.each(['its session has been closed', 'the chat has left', 'this application was closed', 'it is in a sandbox'])(
+  'a permission is taken back from a helper that works alone at another place, when %s',
   async since => {
     const fixture = await placesFixture({ permissionMode: 'unrestricted' })
     const { agentId, clock, computer, move, say, road, live, settings, eventsOf, execution, chatId, passUntil } =
       fixture
     const desk = await computer()
-    await move(desk.placeId)
+    await move(since === 'it is in a sandbox' ? 'cloud' : desk.placeId)
     const prompt = '!pause 3000\n!call Bash {"command":"touch here"}\n!say Touched.'
     const task = JSON.stringify({ description: 'Look', prompt, run_in_background: true })
     await say(agentId, `!call Task ${task}\n!say It is on its way.`)
