@@ -1,7 +1,8 @@
 import { fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
-import { after, openScreen } from '../fixture/screen.tsx'
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { after, openScreen, press } from '../fixture/screen.tsx'
 import { ModelPicker, searchModels } from './model-picker.tsx'
 
 const model = (id: string, source: string): ModelSummary => ({
@@ -40,4 +41,13 @@ test('a model is found by typing and taken with Enter, at the level in force', a
   expect(screen.getByRole('listbox')).toBeTruthy()
   await after(() => get().giveWay())
   expect(screen.queryByRole('listbox')).toBeNull()
+})
+
+const Picker = () => <ModelPicker value="one" models={useAppStore(state => state.models)} onChange={vi.fn()} />
+
+test('a model that its server has got since the window opened is on offer', async () => {
+  const { replies } = await openScreen(<Picker />, { listModels: () => models.slice(0, 1) })
+  replies.listModels = () => models
+  await press('Model: Model one', 'combobox')
+  expect(screen.getAllByRole('option')).toHaveLength(3)
 })

@@ -2,6 +2,7 @@ import { Combobox } from '@base-ui/react/combobox'
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
 import { modelLabel, resolveModel, valueForModel } from '../../store/model-choice.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
 import { CheckIcon, ChevronDownIcon, SearchIcon } from '../icons.tsx'
 import { useGivingWay } from '../overlays/use-giving-way.ts'
 
@@ -40,6 +41,13 @@ export function ModelPicker(props: ModelPickerProps) {
   const results = searchModels(models, query)
   const close = () => setOpen(false)
   useGivingWay(open, close)
+  const reloadModels = useAppStore(state => state.reloadModels)
+
+  function changeOpen(open: boolean) {
+    setOpen(open)
+    // A model server may have been started since, or got another model.
+    if (open) reloadModels().catch(() => {})
+  }
 
   function choose(model: ModelSummary) {
     onChange(valueForModel(model, props.effort ?? resolved?.effort))
@@ -56,7 +64,7 @@ export function ModelPicker(props: ModelPickerProps) {
       value={resolved?.model ?? null}
       onValueChange={model => model && choose(model)}
       open={open}
-      onOpenChange={setOpen}
+      onOpenChange={changeOpen}
       inputValue={query}
       // Closing leaves the words for the next time; only the person changes them.
       onInputValueChange={(words, { reason }) => reason === 'input-change' && setQuery(words)}
