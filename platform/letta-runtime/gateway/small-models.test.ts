@@ -68,9 +68,9 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   const words = says('In words.')
   const thought = chatStream([{ reasoning_content: 'Hello Ana!' }])
   let answers: Reply[] = []
-  const { url } = await playProvider({
+  const { url, chats } = await playProvider({
     '/v1/models': listOf({ id: 'small', meta: { n_ctx: 32_768 } }),
-    '/chat/completions': () => answers.shift()!,
+    '/chat/completions': ({ body }) => (body.tools ? answers.shift()! : says('A summary.')),
   })
   const { gateway, telegram, person, chat } = await newStage()
   const bot = telegram.newBot()
@@ -110,6 +110,15 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
     await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(sent)
     expect(answers).toEqual([])
   }
+
+  // What it has sent may be summarised by the time it ends.
+  const long = Array.from({ length: 4_000 }, (_, index) => `word${index}`).join(' ')
+  const looks = [1, 2, 3, 4].map(() => chatStream([{ content: long }, chatCall('', 'LS', {})], 'tool_calls'))
+  const note = chatStream([chatCall('', 'memory_insert', { path: 'ana.md', text: 'Hm.', description: 'Ana' })])
+  const from = person.frames.length
+  await turn([send({}), ...looks, note, words], () => bot.write(ana, 'Hello'))
+  expect(await person.frame(({ type }) => type === 'turn_finished', from)).toMatchObject({ success: true })
+  expect(JSON.stringify(chats().at(-1)!.body.messages)).toContain('A summary.')
 
   for (const [prompt, given, sent] of [
     ['Look around.', [words, send({}), words], ['Sent.']],

@@ -117,6 +117,7 @@ export async function converse(exchange: Exchange): Promise<void> {
   const repeats = new Repeats()
   let cutOffs = 0
   let isReminded = false
+  let told: Told = 'nothing'
   const living = setInterval(() => exchange.say({ message_type: 'ping', id: 'ping' }), SIGN_OF_LIFE_MS)
   try {
     for (let step = 0; ; step++) {
@@ -130,7 +131,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
-      const unsent = calls.length === 0 && unsentIn(exchange)
+      const unsent = calls.length === 0 && unsentOf(exchange, plainText(message).trim(), told)
       if (unsent && isReminded) return unsent === 'all' ? await endUnsent(exchange) : undefined
       if (unsent) {
         isReminded = true
@@ -157,6 +158,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
       await repeats.findChats(calls, exchange.tools, exchange.contextFor)
       const order = new CallOrder()
+      const before = exchange.messages.length
       const outcomes = await Promise.allSettled(
         calls.map(call => {
           const tool = exchange.tools.find(({ name }) => name === call.name)
@@ -167,14 +169,15 @@ export async function converse(exchange: Exchange): Promise<void> {
       )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
-      if (isSent) return unsentIn(exchange) === 'all' ? await endUnsent(exchange) : undefined
+      for (const result of exchange.messages.slice(before)) told = toldAfter(result, exchange.tools, told)
+      if (isSent) return unsentOf(exchange, '', told) === 'all' ? await endUnsent(exchange) : undefined
       const circle = repeats.endAnswer(calls)
       if (circle?.isSaid)
         return await remark(exchange, `${title} went on repeating what it had done already, and was stopped.`)
       if (circle) await giveUp(exchange, `${title} went on making the same call of ${circle.name}, and was stopped.`)
     }
   } catch (error) {
-    if (!exchange.signal.aborted && (error instanceof GivenUp || isInMidst(exchange))) await tellOfBreak(exchange)
+    if (!exchange.signal.aborted && (error instanceof GivenUp || told === 'less')) await tellOfBreak(exchange)
     throw error
   } finally {
     clearInterval(living)
@@ -233,38 +236,34 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/**
- * What somebody elsewhere waits for and hasn't got. Many a model just answers, gives up after a refused send, or sends "One
- * moment", looks something up, and then only says what it has found.
- */
-function unsentIn(exchange: Exchange): 'all' | 'rest' | undefined {
-  const { awaitedBy, model, messages, start } = exchange
-  // A script says what it means to.
-  if (!model.limits || !awaitedBy()) return undefined
-  const turn = messages.slice(start)
-  const answer = turn.findLast(({ role }) => role === 'assistant')
-  const said = answer ? plainText(answer).trim() : ''
-  if (staysSilent(said)) return undefined
-  if (!hasSent(exchange)) return 'all'
-  return said !== '' && isInMidst(exchange) ? 'rest' : undefined
-}
+/** What people elsewhere know of the turn; "less" once it has looked further since. */
+type Told = 'nothing' | 'all' | 'less'
 
 /** After these a model mostly says no more than that it is done. */
 const WRITES: ToolKind[] = ['memory', 'edit']
 
-/** It has sent something, and looked further since. */
-function isInMidst(exchange: Exchange): boolean {
-  const { messages, start, tools } = exchange
-  const last = messages.slice(start).findLast(message => message.role === 'toolResult')
-  const tool = tools.find(({ name }) => name === last?.toolName)
-  return tool !== undefined && tool.name !== CHANNEL_TOOL && !WRITES.includes(tool.kind) && hasSent(exchange)
+/** Noted at each step: in a long turn the messages themselves may be summarised. */
+function toldAfter(result: StoredMessage, tools: Tool[], told: Told): Told {
+  if (result.role !== 'toolResult') return told
+  if (result.toolName === CHANNEL_TOOL) {
+    const hasLeft = !result.isError || [UNCONFIRMED, SENT_IN_PART].some(sent => plainText(result).includes(sent))
+    return hasLeft ? 'all' : told
+  }
+  const tool = tools.find(({ name }) => name === result.toolName)
+  if (told === 'nothing' || !tool) return told
+  return WRITES.includes(tool.kind) ? 'all' : 'less'
 }
 
-const hasSent = ({ messages, start }: Exchange) =>
-  messages.slice(start).some(message => {
-    if (message.role !== 'toolResult' || message.toolName !== CHANNEL_TOOL) return false
-    return !message.isError || [UNCONFIRMED, SENT_IN_PART].some(sent => plainText(message).includes(sent))
-  })
+/**
+ * What somebody elsewhere waits for and hasn't got. Many a model just answers, gives up after a refused send, or sends "One
+ * moment", looks something up, and then only says what it has found.
+ */
+function unsentOf({ awaitedBy, model }: Exchange, said: string, told: Told): 'all' | 'rest' | undefined {
+  // A script says what it means to.
+  if (!model.limits || !awaitedBy() || staysSilent(said)) return undefined
+  if (told === 'nothing') return 'all'
+  return said !== '' && told === 'less' ? 'rest' : undefined
+}
 
 /** The sender is told that no answer comes; what a schedule has done stands in its history. */
 async function endUnsent(exchange: Exchange): Promise<void> {
