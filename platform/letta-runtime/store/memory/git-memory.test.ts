@@ -53,11 +53,11 @@ test('what has become too many files is packed beside the notes', async () => {
   const { memory, git } = await newMemory()
   const packs = () => Number(/^packs: (\d+)/m.exec(git('count-objects', '-v'))![1])
   git('repack', '-d', '-q')
-  await memory.write('one.md', note('one'))
+  await memory.write('one.md', note('one'), 'Write one')
   git('repack', '-d', '-q')
   expect(packs()).toBe(2)
   git('config', 'gc.autoPackLimit', '1')
-  await memory.write('two.md', note('two'))
+  await memory.write('two.md', note('two'), 'Write two')
   await eventually(() => expect(packs()).toBe(1))
 })
 
