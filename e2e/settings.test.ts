@@ -46,6 +46,17 @@ test('a model server is connected and talked to, and the companions move house a
   await page.locator(':root[data-text-size=large]').waitFor()
   expect(await page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)).toBe(true)
 
+  // The system's own colours for high contrast replace all others, and a switch can still be told from the page.
+  await tab('General')
+  const behind = (selector: string) =>
+    page
+      .locator(selector)
+      .first()
+      .evaluate(element => getComputedStyle(element).backgroundColor)
+  await page.emulateMedia({ forcedColors: 'active' })
+  await eventually(async () => expect(await behind('[role=switch]')).not.toBe(await behind('body')))
+  await page.emulateMedia({ forcedColors: null })
+
   await page.keyboard.press('Escape')
   await button('New companion').click()
   await button('Blank agent').click()
