@@ -27,9 +27,11 @@ async function run(): Promise<void> {
       return await (await import('./commands/sign-in.ts')).signIn(line, process.env)
     case 'channel-gateway':
       return await (await import('./gateway/gateway.ts')).runGateway(line, process.env)
-    // Not for people: the server starts this in a thread of its own.
+    // Not for people: the server starts these in threads of their own.
     case 'shrink-picture':
       return (await import('./tools/shrink-picture.ts')).shrinkPicture()
+    case 'read-pdf':
+      return await (await import('./tools/read-pdf.ts')).readPdf()
     default:
       throw new Error(USAGE)
   }

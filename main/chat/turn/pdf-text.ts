@@ -1,19 +1,11 @@
 import type { Attachment } from '../../../bridge/records/chat.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
-import { cutText } from '../../../ground/cut-text.ts'
+import { pdfText } from '../../../ground/pdf-text.ts'
 
-const MAX_PAGES = 300
-const MAX_CHARS = 200_000
+const MOST = { pages: 300, characters: 200_000 }
 
 type PdfAttachment = Extract<Attachment, { kind: 'pdf' }>
 export type ReadAttachment = Exclude<Attachment, PdfAttachment>
-
-interface PdfText {
-  text: string
-  pages: number
-  /** The document holds more than the text. */
-  cut: boolean
-}
 
 /** Sent again, the message would fail again: the person has to take the file out. */
 class UnreadableAttachment extends Refusal {
@@ -27,7 +19,7 @@ export const resolvePdfs = (attachments: readonly Attachment[]): Promise<ReadAtt
   Promise.all(attachments.map(one => (one.kind === 'pdf' ? pdfAttachmentText(one) : one)))
 
 async function pdfAttachmentText({ name, data }: PdfAttachment): Promise<ReadAttachment> {
-  const { text, pages, cut } = await pdfText(Buffer.from(data, 'base64')).catch(cause => {
+  const { text, pages, cut } = await pdfText(Buffer.from(data, 'base64'), MOST).catch(cause => {
     throw new UnreadableAttachment(`${name} couldn't be read. It may be damaged or password-protected.`, { cause })
   })
   if (text === '') {
@@ -37,34 +29,4 @@ async function pdfAttachmentText({ name, data }: PdfAttachment): Promise<ReadAtt
   }
   const note = cut ? `\n\n(Only the first part of this ${pages}-page PDF was included.)` : ''
   return { kind: 'text', name, text: text + note }
-}
-
-async function pdfText(bytes: Uint8Array): Promise<PdfText> {
-  // Large, and seldom needed.
-  const { getDocumentProxy } = await import('unpdf')
-  const pdf = await getDocumentProxy(new Uint8Array(bytes), { disableFontFace: true, verbosity: 0 })
-  try {
-    const pieces: string[] = []
-    let length = 0
-    for (let number = 1; number <= Math.min(pdf.numPages, MAX_PAGES) && length < MAX_CHARS; number++) {
-      const page = await pdf.getPage(number)
-      const { items } = await page.getTextContent()
-      const lines = items.map(item => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : ''))
-      const text = lines
-        .join('')
-        .replace(/(?<![ \t])[ \t]+\n/g, '\n')
-        .trim()
-      if (text === '') continue
-      pieces.push(`--- Page ${number} ---\n${text}`)
-      length += text.length
-    }
-    const text = pieces.join('\n\n')
-    return {
-      text: cutText(text, MAX_CHARS),
-      pages: pdf.numPages,
-      cut: pdf.numPages > MAX_PAGES || text.length > MAX_CHARS,
-    }
-  } finally {
-    await pdf.loadingTask.destroy()
-  }
 }

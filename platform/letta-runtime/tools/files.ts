@@ -1,11 +1,14 @@
 // Files in the chat's working folder.
 import { existsSync } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
+import type { PdfText } from '../../../ground/pdf-text.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
+import { inThread } from '../system/in-thread.ts'
 import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { isInside, pathFrom, realPath } from './places.ts'
-import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
-import { readPage } from './read-page.ts'
+import { type FileMark, LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
+import { piecesOf, readPage } from './read-page.ts'
 import { asItStands, replaceText, type Text } from './replace-text.ts'
 import { type TextForm, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
@@ -27,7 +30,7 @@ const file = string('Path of the file: absolute, from the working folder, or fro
 
 export const readTool: Tool = {
   name: 'Read',
-  description: `Reads a text file (with line numbers) or an image. It gives at most ${MAX_LINES} lines at a time, and says where to go on.`,
+  description: `Reads a text file (with line numbers), a PDF or an image. It gives at most ${MAX_LINES} lines at a time, and says where to go on.`,
   parameters: record(
     {
       file_path: file,
@@ -58,8 +61,9 @@ export const readTool: Tool = {
         knows(ALL)
         return { content: [{ type: 'image', data: data.toString('base64'), mimeType }] }
       }
-      const form = textForm(seen, isWhole)
-      if (!form) {
+      const pdf = isPdf(seen) ? await textOfPdf(path, file, mark, context.signal) : null
+      const form = pdf === null ? textForm(seen, isWhole) : null
+      if (!form && pdf === null) {
         // More of it can't be known.
         knows(ALL)
         return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
@@ -70,13 +74,24 @@ export const readTool: Tool = {
         lines: atLeastOne(input.limit) ?? MAX_LINES,
         // A quarter of what the model reads, as tokens mostly have four characters. It would get less of a longer page.
         characters: Math.min(MAX_TEXT, context.window),
-        encoding: form.encoding,
       }
-      const page = await readPage(file, order, context.signal)
-      knows(page)
-      return pageInWords(page, order, form.name, await context.secrets())
+      const page = await readPage(form ? piecesOf(file, form.encoding) : [pdf!], order, context.signal)
+      knows(form ? page : ALL)
+      return pageInWords(page, order, form?.name ?? null, await context.secrets())
     })
   },
+}
+
+const isPdf = (beginning: Buffer) => beginning.subarray(0, 1024).includes('%PDF-')
+
+async function textOfPdf(path: string, file: FileHandle, { size }: FileMark, signal: AbortSignal): Promise<string> {
+  if (size > LARGEST) throw new Error(`${path} is a PDF of ${inWords(size)}, which is too large.`)
+  const read = await inThread<PdfText>('read-pdf', await file.readFile(), signal)
+  signal.throwIfAborted()
+  if (!read) throw new Error(`${path} is a PDF that can’t be read. It may be damaged, or protected by a password.`)
+  if (read.text === '')
+    throw new Error(`${path} is a PDF without text: its ${counted(read.pages, 'page')} may be scanned.`)
+  return read.cut ? `${read.text}\n\n(Only the first part of its ${read.pages} pages is read.)` : read.text
 }
 
 function pageInWords(

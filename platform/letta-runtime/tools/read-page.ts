@@ -14,8 +14,6 @@ export interface PageOrder {
   character: number
   lines: number
   characters: number
-  /** As `TextDecoder` knows it. */
-  encoding: string
 }
 
 export interface Page {
@@ -29,7 +27,12 @@ export interface Page {
   end: number
 }
 
-export async function readPage(file: FileHandle, order: PageOrder, signal: AbortSignal): Promise<Page> {
+/** `text`: in pieces. */
+export async function readPage(
+  text: AsyncIterable<string> | string[],
+  order: PageOrder,
+  signal: AbortSignal,
+): Promise<Page> {
   const { from, character, characters } = order
   const lines: string[] = []
   let room = characters
@@ -67,16 +70,16 @@ export async function readPage(file: FileHandle, order: PageOrder, signal: Abort
     current.length += piece.length
   }
 
-  for await (const text of piecesOf(file, order.encoding)) {
+  for await (const piece of text) {
     signal.throwIfAborted()
     let at = 0
-    for (let stop = text.indexOf('\n'); stop >= 0; stop = text.indexOf('\n', at)) {
-      take(text.slice(at, stop))
+    for (let stop = piece.indexOf('\n'); stop >= 0; stop = piece.indexOf('\n', at)) {
+      take(piece.slice(at, stop))
       endLine()
       at = stop + 1
     }
-    take(text.slice(at))
-    if (isFull || room <= 0) passed += text.length
+    take(piece.slice(at))
+    if (isFull || room <= 0) passed += piece.length
     if (passed > LOOKED_THROUGH) {
       if (!isFull) endLine()
       return { lines, lastLine, linesInFile: null, start, end }
@@ -96,7 +99,8 @@ export const countCharacters = (path: string, { from, to }: { from: number; to: 
     return count
   })
 
-async function* piecesOf(file: FileHandle, encoding: string, from = 0, to = Infinity): AsyncGenerator<string> {
+/** `encoding`: as `TextDecoder` knows it. */
+export async function* piecesOf(file: FileHandle, encoding: string, from = 0, to = Infinity): AsyncGenerator<string> {
   const decoder = new TextDecoder(encoding)
   const buffer = Buffer.allocUnsafe(PIECE)
   for (let place = from; ; ) {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { pdfOf } from '../../../ground/pdf.fixture.ts'
 import { eventually } from '../../eventually.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json, Scope } from '../protocol/frames.ts'
@@ -486,4 +487,23 @@ test('a long context gives way to a summary, and goes on', async () => {
   const listed = await client.history(chat)
   expect(listed.filter(({ message_type }: Json) => message_type === 'summary_message')).toHaveLength(1)
   expect(listed.at(-1).content).toBe('And on we go.')
+})
+
+test('a PDF on the disk is read page by page, and one that can’t be says why', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const pages = [Array.from({ length: 30 }, (_, line) => `Line ${line}`), ['The bill is 42 euros']]
+  writeFileSync(join(client.folder, 'bill.pdf'), pdfOf(pages))
+  writeFileSync(join(client.folder, 'scan.pdf'), pdfOf([[' ']]))
+  writeFileSync(join(client.folder, 'broken.pdf'), '%PDF-1.4')
+  const read = async (input: object) =>
+    textOf(await client.say(chat, `!call Read ${JSON.stringify(input)}\n!say $result`))
+  expect(await read({ file_path: 'bill.pdf', offset: 30 })).toBe(
+    '30\tLine 28\n31\tLine 29\n32\t\n33\t--- Page 2 ---\n34\tThe bill is 42 euros',
+  )
+  expect(await read({ file_path: 'bill.pdf', limit: 1 })).toMatch(
+    /^1\t--- Page 1 ---\n\(33 more lines, from offset 2\.\)$/,
+  )
+  expect(await read({ file_path: 'scan.pdf' })).toContain('is a PDF without text: its 1 page may be scanned.')
+  expect(await read({ file_path: 'broken.pdf' })).toContain('It may be damaged, or protected by a password.')
 })
