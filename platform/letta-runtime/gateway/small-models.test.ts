@@ -93,6 +93,7 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
     [[look, thought, send({}), words], ['Sent.']],
     [[words, says('Nothing to send.')], []],
     [[words, says('OK. Nothing to send: Ana only said thanks.')], []],
+    [[says('No. Nothing to send today.'), send({}), words], ['Sent.']],
     [[words, words], [expect.stringContaining('couldn’t be answered')]],
     [
       [moment, look, words, send({}), words],

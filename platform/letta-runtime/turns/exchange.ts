@@ -2,7 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { NOT_SENT, SENT_IN_PART, staysSilent } from '../channel-reminder.ts'
+import { NOT_SENT, SENT_IN_PART, saysNothing, staysSilent } from '../channel-reminder.ts'
 import {
   CutOff,
   type Model,
@@ -131,7 +131,10 @@ export async function converse(exchange: Exchange): Promise<void> {
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
-      const unsent = calls.length === 0 && unsentOf(exchange, plainText(message).trim(), told)
+      const said = plainText(message).trim()
+      // These words mean it alone, or as the answer to the reminder.
+      const isSilent = isReminded ? staysSilent(said) : saysNothing(said)
+      const unsent = calls.length === 0 && !isSilent && unsentOf(exchange, said, told)
       if (unsent && isReminded) return unsent === 'all' ? await endUnsent(exchange) : undefined
       if (unsent) {
         isReminded = true
@@ -260,7 +263,7 @@ function toldAfter(result: StoredMessage, tools: Tool[], told: Told): Told {
  */
 function unsentOf({ awaitedBy, model }: Exchange, said: string, told: Told): 'all' | 'rest' | undefined {
   // A script says what it means to.
-  if (!model.limits || !awaitedBy() || staysSilent(said)) return undefined
+  if (!model.limits || !awaitedBy()) return undefined
   if (told === 'nothing') return 'all'
   return said !== '' && told === 'less' ? 'rest' : undefined
 }
@@ -391,7 +394,7 @@ async function answerOnce(
   let call: AssistantMessage['content'] | undefined
   const sending = (isCutOff = false) => {
     const to = exchange.sendsTo()
-    const isSilent = exchange.awaitedBy() !== 'sender' && staysSilent(plainText(message))
+    const isSilent = !exchange.awaitedBy() && staysSilent(plainText(message))
     return to && !isSilent ? asCall(message, to, isCutOff) : undefined
   }
   // A server that is still loading refuses at once, and its state isn't to flicker.
