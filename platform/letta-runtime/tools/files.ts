@@ -182,7 +182,7 @@ const edit: Tool = {
   parameters: record(
     {
       file_path: file,
-      old_string: string('The text to replace, exactly as it stands'),
+      old_string: string('The text to replace, exactly as it stands, without the line numbers that Read gives'),
       new_string: string('What takes its place'),
       replace_all: { type: 'boolean' },
     },

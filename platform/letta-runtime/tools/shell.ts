@@ -92,7 +92,9 @@ export const shellTool: Tool = {
       }
       const shown = async () =>
         (output.length > MAX_OUTPUT ? withoutMiddle(output, await context.secrets()) : output).trimEnd()
-      context.soFar = shown
+      // It may have been printing a secret.
+      const cut = async () => (await context.secrets()).hide(await shown(), { end: true })
+      context.soFar = cut
       child.stdout!.setEncoding('utf8').on('data', take)
       child.stderr!.setEncoding('utf8').on('data', take)
       const code = await new Promise<number | string>((resolve, reject) => {
@@ -103,7 +105,8 @@ export const shellTool: Tool = {
       context.signal.throwIfAborted()
       const failure = typeof code === 'string' ? `Killed by ${code}.` : code === 0 ? '' : `Exit code ${code}.`
       const ending = timedOut ? `Stopped after ${limit / 1_000} s.` : failure
-      const all = [await shown(), ending].filter(part => part !== '').join('\n')
+      const isCut = timedOut || typeof code === 'string'
+      const all = [await (isCut ? cut() : shown()), ending].filter(part => part !== '').join('\n')
       return { content: [{ type: 'text', text: all || '(no output)' }], isError: ending !== '' }
     } finally {
       clearTimeout(timer)

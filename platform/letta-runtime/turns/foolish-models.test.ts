@@ -158,6 +158,25 @@ test('a companion uses its secrets by name, and neither its model nor the transc
   expect(readFileSync(join(client.folder, 'kept.txt'), 'utf8')).toBe(value)
 })
 
+test('of a secret that a command was just printing when it was stopped, nothing is told', async () => {
+  const printing = (file: string) => `printf %s "Token: \${KEY:0:9}"; echo > ${file}; sleep 60`
+  const steps = [
+    { tool: 'Bash', input: { command: printing('first'), timeout: 2000 } },
+    { tool: 'Bash', input: { command: printing('second') } },
+  ]
+  const { client, chat } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
+  await client.request('secret_apply', { agent_id: chat.agent_id, set: { KEY: 'tok-4711-green' }, unset: [] })
+  const reply = client.say(chat, 'Go')
+  await expect.poll(() => existsSync(join(client.folder, 'second')), { timeout: 20_000 }).toBe(true)
+  await client.request('abort', { runtime: chat })
+  await reply
+  const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
+  expect(results).toEqual([
+    'Token: [secret KEY]\nStopped after 2 s.',
+    expect.stringMatching(/^Token: \[secret KEY\]\n.*stopped/),
+  ])
+})
+
 test('a secret stays in its file when something else than the tools for files would write its name there', async () => {
   const value = 'tok-4711-green'
   const env = `TOKEN=${value}\nDB_USER=postgres\n`
