@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { createAgentClient } from '#letta-client'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../../../execution/fixture/places.ts'
 import { listExecutionPlaces } from '../../../execution/places/place-facts.ts'
@@ -140,8 +141,8 @@ test.each(['its session has been closed', 'the chat has left', 'this application
   'a permission is taken back from a helper that works alone at another place, when %s',
   async since => {
     const fixture = await placesFixture({ permissionMode: 'unrestricted' })
-    const { agentId, clock, computer, move, say, road, live, settings, eventsOf, execution, chatId, passUntil } =
-      fixture
+    const { agentId, chatId, clock, cloud, computer, move, say, road, live, settings, eventsOf, execution } = fixture
+    const { passUntil, state } = fixture
     const desk = await computer()
     await move(since === 'it is in a sandbox' ? 'cloud' : desk.placeId)
     const prompt = '!pause 3000\n!call Bash {"command":"touch here"}\n!say Touched.'
@@ -157,6 +158,13 @@ test.each(['its session has been closed', 'the chat has left', 'this application
       await execution.getConversationExecution(chatId)
       expect(eventsOf('approval.requested')).toHaveLength(1)
     }, 500)
+    // What another application of the account may do there is another matter.
+    const account = { backend: 'cloud', apiKey: cloud.createApiKey(), baseUrl: cloud.apiUrl } as const
+    const another = createAgentClient({ ...account, clientId: 'another' })
+    const computerOf = { computer: { connectionId: state().selectedConnectionId ?? desk.connectionId } }
+    await another.resumeSession(agentId, computerOf).setPermissionMode('unrestricted')
+    await another.close()
+    expect(live.destinationWatch(chatId)?.approvals.size).toBe(1)
     expect(existsSync(join(desk.home, 'here'))).toBe(false)
   },
 )
