@@ -1,12 +1,18 @@
 // What was begun from here at another place goes on when its line is lost, and when this application ends. The person's
 // permission mode holds for it all the same, so every place is told, whatever is known to run there.
 import type { CloudAgentClient } from '#letta-client'
+import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import type { ExecutionState } from '../../../bridge/records/execution.ts'
 import { accountCheck } from '../account.ts'
 import { closeClient, executionClient, liveConnection, readComputers } from '../computers/registry.ts'
 import type { ExecutionFacts } from '../execution-base.ts'
 
 const AGAIN_MS = 30_000
+/**
+ * The latest ones that were left at a place. A Tallowmere there takes the mode for all that was begun from here, and needs
+ * any chat to be told in; another listener may take it for that chat alone.
+ */
+const CHATS_TOLD = 5
 
 export class PermissionsElsewhere {
   readonly #execution: ExecutionFacts
@@ -52,24 +58,30 @@ export class PermissionsElsewhere {
   /** Adds to `told` the connections that have heard it now. Gives the chats that were left where nobody has. */
   async #tellAll(told: Set<string>): Promise<ExecutionState[]> {
     const { live, states } = this.#execution
-    const left = states.leftElsewhere()
+    const seenAt = ({ observed }: ExecutionState) => observed?.observedAt ?? 0
+    const left = states.leftElsewhere().sort((one, other) => seenAt(other) - seenAt(one))
     let client: CloudAgentClient | undefined
     try {
       client = await executionClient(live)
-      const online = await readComputers(client, true)
+      const online = new Map((await readComputers(client, true)).map(one => [one.deviceId, liveConnection(one)]))
       // No list has the sandboxes. Each ends soon after the application that used it.
       const isUsedNow = (chatId: string) => live.turns.has(chatId) || live.turnEndedAt.has(chatId)
-      const sandboxes = left.flatMap(({ conversationId, selected, selectedConnectionId: id }) =>
-        selected.kind === 'cloud' && id && isUsedNow(conversationId) ? id : [],
-      )
-      const connections = new Set([...online.flatMap(computer => liveConnection(computer) ?? []), ...sandboxes])
-      await this.#tell(
-        client,
-        [...connections].filter(id => id.startsWith('conn-') && !told.has(id)),
-        told,
-      )
-      const reached = new Set(online.filter(one => told.has(liveConnection(one) ?? '')).map(({ deviceId }) => deviceId))
-      return left.filter(({ selected }) => selected.kind === 'computer' && !reached.has(selected.deviceId))
+      const placeOf = ({ conversationId, selected, selectedConnectionId: id }: ExecutionState) =>
+        selected.kind === 'computer' ? online.get(selected.deviceId) : isUsedNow(conversationId) ? id : undefined
+      const chats = Map.groupBy(left, placeOf)
+      const places = new Set([...online.values(), ...chats.keys()])
+      const untold = [...places].filter(id => id?.startsWith('conn-') && !told.has(id)) as string[]
+      const [agent] = untold.length > 0 ? await client.agents.list({ limit: 1 }) : []
+      const tell = async (connectionId: string) => {
+        const latest = chats.get(connectionId)?.slice(0, CHATS_TOLD) ?? []
+        const ids = latest.map(({ conversationId: id }) => mainChatAgent(id) ?? id)
+        const sessions = [...new Set([...ids, ...(agent ? [agent.id] : [])])].map(id =>
+          this.#tell(client!, connectionId, id),
+        )
+        if ((await Promise.allSettled(sessions)).some(({ status }) => status === 'fulfilled')) told.add(connectionId)
+      }
+      await Promise.all(untold.map(tell))
+      return left.filter(state => state.selected.kind === 'computer' && !told.has(placeOf(state) ?? ''))
     } catch {
       return left
     } finally {
@@ -77,23 +89,14 @@ export class PermissionsElsewhere {
     }
   }
 
-  async #tell(client: CloudAgentClient, connections: string[], told: Set<string>): Promise<void> {
-    if (connections.length === 0) return
-    // A place takes it for all chats, and this one need not be there.
-    const [agent] = await client.agents.list({ limit: 1 })
-    if (!agent) return
-    const mode = this.#execution.live.settings.getPermissionMode()
-    const tell = async (connectionId: string) => {
-      // Without any choice of its own a session changes nothing else in the chat.
-      const session = client.resumeSession(agent.id, { computer: { connectionId } })
-      try {
-        await session.ready()
-        await session.setPermissionMode(mode)
-        told.add(connectionId)
-      } finally {
-        closeClient(session)
-      }
+  /** Without any choice of its own a session changes nothing else in the chat. */
+  async #tell(client: CloudAgentClient, connectionId: string, chat: string): Promise<void> {
+    const session = client.resumeSession(chat, { computer: { connectionId } })
+    try {
+      await session.ready()
+      await session.setPermissionMode(this.#execution.live.settings.getPermissionMode())
+    } finally {
+      closeClient(session)
     }
-    await Promise.allSettled(connections.map(tell))
   }
 }
