@@ -1,5 +1,5 @@
-import { act, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
 import { button, click, press, showInChat } from '../chat/shown-chat.fixture.tsx'
 import { FilesView } from './files-view.tsx'
 import { staticPage } from './static-page.ts'
@@ -55,11 +55,15 @@ test.each([
     readWorkingFile: () => text,
   })
   await press('long.txt')
-  const shown = document.querySelector('pre')!
-  expect(shown.textContent).toBe(text)
+  const shown = document.querySelector('pre > span')!
   const stretches = [...shown.children].map(({ textContent }) => textContent)
   expect(stretches.join('')).toBe(text)
   for (const stretch of stretches) expect(stretch.length <= 10_000 && stretch.isWellFormed()).toBe(true)
+
+  const copied = { setData: vi.fn() }
+  getSelection()!.selectAllChildren(shown)
+  fireEvent.copy(shown, { clipboardData: copied })
+  expect(copied.setData.mock.calls).toEqual([['text/plain', text]])
 })
 
 test('an HTML file shows itself, fetches nothing and leads nowhere', () => {
