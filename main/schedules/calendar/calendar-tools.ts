@@ -117,7 +117,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       name: 'calendar_update',
       label: 'Change an event',
       description:
-        'Change an event of the Tallowmere calendar. Give its id and the revision you last saw (from calendar_list). Only the fields you pass change.',
+        'Change an event of the Tallowmere calendar. Give its id and the revision you last saw (from calendar_list). Only the fields you pass change; an event that gets another start keeps its length.',
       parameters: {
         type: 'object',
         properties: { id: { type: 'string' }, revision: { type: 'number' }, ...EVENT_FIELDS },
@@ -157,10 +157,10 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   return fields
 }
 
-/** What is moved to another day keeps its length: it would last until the day that it was on. */
+/** What is moved keeps its length: it would last until the day that it was on. */
 function endAfterMove(start: string, allDay: boolean, { end, ...stored }: CalendarEvent): string | null {
   const [from, before] = [parseDateTime(start), parseDateTime(stored.start)]
-  if (!end || Number.isNaN(from) || localDate(from) === localDate(before)) return end
+  if (!end || Number.isNaN(from)) return end
   if (allDay !== stored.allDay) return null
   const length = parseDateTime(end) - before
   return allDay ? localDate(localMidnight(start, Math.round(length / DAY_MS))) : iso(from + length)

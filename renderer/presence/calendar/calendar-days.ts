@@ -12,6 +12,12 @@ export const addDays = (day: string, days: number) =>
   new Date(Date.parse(day) + days * DAY_MS).toISOString().split('T')[0]!
 export const daysBetween = (first: string, second: string) => (Date.parse(second) - Date.parse(first)) / DAY_MS
 
+/** A time of day, HH:MM, as much later as `to` is than `from`. */
+export function movedTime(time: string, from: string, to: string): string {
+  const instant = (time: string) => Date.parse(`2000-01-01T${time}Z`)
+  return new Date(instant(time) + instant(to) - instant(from)).toISOString().slice(11, 16)
+}
+
 export const today = () => localDate(Date.now())
 
 /** A month is named by its first day. */

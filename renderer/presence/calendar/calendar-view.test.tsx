@@ -88,6 +88,15 @@ test('whole days show where they are, and are saved as they were', async () => {
   expect(saved()).toMatchObject({ start: '2026-10-25', end: '2026-10-31', allDay: true })
 })
 
+test('an event that begins at another time keeps its length', async () => {
+  const [start, end] = ['2026-10-15T13:00:00.000Z', '2026-10-15T14:30:00.000Z']
+  const { saved } = await openCalendar([sampleOccurrence('Dentist', start, { end })])
+  await press(/Dentist/)
+  for (const time of ['01:00', '', '17:00']) type('Start time', time)
+  await press('Save')
+  expect(saved()).toMatchObject({ start: '2026-10-15T15:00:00.000Z', end: '2026-10-15T16:30:00.000Z' })
+})
+
 test('a time is saved only when it is clear which one is meant', async () => {
   const { saved } = await openCalendar([], {}, '23:30')
   await press('New event')

@@ -5,7 +5,7 @@ import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { isExplicitInstant, wallTimeChoices } from '../planning/wall-time.ts'
 import { OccurrenceSelect, TimezoneSelect, validity } from '../planning/zone-fields.tsx'
-import { addDays, daysBetween } from './calendar-days.ts'
+import { addDays, daysBetween, movedTime } from './calendar-days.ts'
 import { type DraftTiming, type EventDraft, wallTimes } from './event-draft.ts'
 
 const SIDES = [
@@ -52,8 +52,9 @@ interface EventDaysProps {
 
 export function EventDays({ draft, onChange, valid }: EventDaysProps) {
   const { date, endDate, allDay } = draft
-  /** A date is empty for a moment while it is typed; the event keeps its length through that. */
+  /** Both are empty for a moment while they are typed; the event keeps its length through that. */
   const lastDate = useRef(date)
+  const lastStart = useRef(draft.start)
 
   function moveTo(date: string) {
     if (!validCalendarDate(date)) return onChange({ date: '' })
@@ -62,14 +63,16 @@ export function EventDays({ draft, onChange, valid }: EventDaysProps) {
     onChange({ date, endDate: addDays(date, length) })
   }
 
-  const time = (label: string, side: 'start' | 'end') => (
-    <Field
-      label={label}
-      quietLabel
-      type="time"
-      value={draft[side]}
-      onChange={event => onChange({ [side]: event.target.value })}
-    />
+  function beginAt(start: string) {
+    if (start === '') return onChange({ start })
+    const moves = draft.end !== '' && lastStart.current !== '' && endDate === lastDate.current
+    const end = moves ? movedTime(draft.end, lastStart.current, start) : draft.end
+    lastStart.current = start
+    onChange({ start, end })
+  }
+
+  const time = (label: string, value: string, change: (time: string) => void) => (
+    <Field label={label} quietLabel type="time" value={value} onChange={event => change(event.target.value)} />
   )
 
   return (
@@ -101,7 +104,7 @@ export function EventDays({ draft, onChange, valid }: EventDaysProps) {
       )}
       {!allDay && (
         <div className="flex items-center gap-2">
-          {time('Start time', 'start')} to {time('End time', 'end')}
+          {time('Start time', draft.start, beginAt)} to {time('End time', draft.end, end => onChange({ end }))}
         </div>
       )}
       <span className="ml-2">
