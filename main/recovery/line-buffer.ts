@@ -10,15 +10,16 @@ export class LineBuffer {
 
   add(line: string): void {
     // No character takes more than three bytes.
-    if (line.length * 3 + 1 > this.#block.length - this.#end) this.#begin(line.length * 3 + 1)
+    const most = line.length * 3 + 1
+    if (most > this.#block.length - this.#end) {
+      this.#blocks.push(this.#block.subarray(0, this.#end))
+      // One with a picture has no room to spare: there may be hundreds.
+      const room = most > BLOCK_BYTES ? Buffer.byteLength(line) + 1 : BLOCK_BYTES
+      this.#block = Buffer.allocUnsafeSlow(room)
+      this.#end = 0
+    }
     this.#end += this.#block.write(line, this.#end)
     this.#block[this.#end++] = 0x0a
-  }
-
-  #begin(room: number): void {
-    this.#blocks.push(this.#block.subarray(0, this.#end))
-    this.#block = Buffer.allocUnsafeSlow(Math.max(BLOCK_BYTES, room))
-    this.#end = 0
   }
 
   async bytes(): Promise<Buffer> {

@@ -6,7 +6,8 @@ import { refuse } from './native-rules.ts'
 
 export const NATIVE_RUNTIME_VERSION = '0.34.36'
 export const RESTORABLE_RUNTIME_VERSIONS = ['0.34.23', NATIVE_RUNTIME_VERSION]
-export const MAX_NATIVE_FILE = 128 * 1024 * 1024
+/** Photos stand in the transcript, about a megabyte each. A file is read whole, and no more than 2 GB can be. */
+export const MAX_NATIVE_FILE = 1024 * 1024 * 1024
 /** The companion's record and 200,000 files of chats. */
 export const MAX_NATIVE_FILES = 200_001
 export const CONVERSATION_FILES = ['conversation.json', 'manifest.json', 'messages.jsonl', 'system-prompt.json']

@@ -194,6 +194,12 @@ test.each<[string, (store: string) => unknown]>([
   await expect(captureFrom(store)).rejects.toThrow(reason)
 })
 
+test('a chat with hundreds of photos is captured like any other', async () => {
+  const photos = 'A'.repeat(130 * 1024 * 1024)
+  const { files } = await captureFrom(temporaryFolder(filesWith('lines.3.message.content.0.data', photos)))
+  expect(files.some(({ size }) => size > photos.length)).toBe(true)
+})
+
 test('a store is captured while another companion’s files are replaced', async () => {
   const other = 'conversations/x/conversation.json'
   const store = temporaryFolder({ ...filesWith(), [other]: '{"agent_id":"another"}' })

@@ -17,7 +17,7 @@ test('control files, scripts and the places of recovery are never applied', () =
 test.for<[object, string]>([
   [{ ...record(), omissions: [1] }, 'Invalid snapshot manifest'],
   [record(entry, entry), 'Invalid snapshot entry'],
-  [record({ ...entry, size: 2 ** 28 + 1 }), 'Snapshot object size limit exceeded'],
+  [record({ ...entry, size: 2 ** 30 + 1 }), 'Snapshot object size limit exceeded'],
   [record(entry, { ...entry, path: 'b', size: 4 }), 'Conflicting snapshot object sizes'],
   [{ ...record(), entries: Array(100_001).fill(entry) }, 'Snapshot entry limit exceeded'],
 ])('a record beyond the limits is refused (%#)', ([snapshot, message]) => {

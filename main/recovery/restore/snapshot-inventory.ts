@@ -6,8 +6,8 @@ import { isCount, isFilledText } from '../../backup/values.ts'
 
 const MIB = 1024 * 1024
 
-export const RESTORE_LIMITS = { entries: 100_000, manifestBytes: 32 * MIB, objectBytes: 256 * MIB }
-export const RECOVERY_CAPSULE_LIMITS = { ...RESTORE_LIMITS, totalBytes: 512 * MIB }
+export const RESTORE_LIMITS = { entries: 100_000, manifestBytes: 32 * MIB, objectBytes: 1024 * MIB }
+export const RECOVERY_CAPSULE_LIMITS = { ...RESTORE_LIMITS, objectBytes: 256 * MIB, totalBytes: 512 * MIB }
 
 export function restoreInventory(snapshot: unknown): void {
   inventory(snapshot, 'snapshot', { ...RESTORE_LIMITS, totalBytes: Number.POSITIVE_INFINITY })
