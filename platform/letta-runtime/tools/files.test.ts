@@ -185,6 +185,13 @@ test('only what the model has before it counts as read', async () => {
   expect(readFileSync(path, 'utf8')).toBe('ours')
 })
 
+test('a PDF isn’t replaced by the text that was read of it, and a program that knows PDFs is none', async () => {
+  const { cwd, run } = folder({ 'bill.pdf': '%PDF-1.4\n42 euros', 'read.py': 'SIGN = "%PDF-"' })
+  expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')
+  await expect(run('Write', { file_path: 'bill.pdf', content: '43 euros' })).rejects.toThrow('Write to another file')
+  expect(readFileSync(join(cwd, 'bill.pdf'), 'utf8')).toContain('42')
+})
+
 test('a binary file is replaced once it was seen to be one', async () => {
   const { cwd, run } = folder({ 'a.bin': 'a\0b' })
   const write = () => run('Write', { file_path: 'a.bin', content: 'text' })

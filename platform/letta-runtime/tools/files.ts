@@ -82,7 +82,8 @@ export const readTool: Tool = {
   },
 }
 
-const isPdf = (beginning: Buffer) => beginning.subarray(0, 1024).includes('%PDF-')
+/** Programs that read such files name the sign further down. */
+const isPdf = (beginning: Buffer) => beginning.toString('latin1', 0, 5) === '%PDF-'
 
 async function textOfPdf(path: string, file: FileHandle, { size }: FileMark, signal: AbortSignal): Promise<string> {
   if (size > LARGEST) throw new Error(`${path} is a PDF of ${inWords(size)}, which is too large.`)
@@ -134,9 +135,12 @@ const write: Tool = {
     if (isInside(realPath(context.cwd), path) && !existsSync(context.cwd))
       throw new Error(`The working folder ${context.cwd} is missing.`)
     const before = (await markOfFile(path)) && (await readWhole(path))
+    const given = text(input, 'content')
+    // Whoever has read its text may take it for one.
+    if (before && isPdf(before.bytes) && !given.startsWith('%PDF-'))
+      throw new Error(`${path} is a PDF, and a text would take its place. Write to another file, or use a command.`)
     if (before) refuseUnseen(path, before, context, true)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
-    const given = text(input, 'content')
     const old = before && form ? textIn(before.bytes, form, given) : ''
     const secrets = (await context.secrets()).thatShow(given, old)
     const content = secrets.restore(given, old)
