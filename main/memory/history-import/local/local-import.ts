@@ -43,12 +43,15 @@ export interface LocalPlan extends LocalTarget {
 
 /**
  * Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. And like there, what is
- * committed is on the disk, since a power cut would break the whole repository otherwise.
+ * committed is on the disk, since a power cut would break the whole repository otherwise. The runtime packs the files with
+ * the next note: a git that does so now would still be at it after the quit.
  */
-const SETTINGS = ['core.autocrlf=false', 'core.fsync=added,reference', 'core.fsyncMethod=batch'].flatMap(setting => [
-  '-c',
-  setting,
-])
+const SETTINGS = [
+  'core.autocrlf=false',
+  'core.fsync=added,reference',
+  'core.fsyncMethod=batch',
+  'maintenance.auto=false',
+].flatMap(setting => ['-c', setting])
 
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {
   const options = { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES }
