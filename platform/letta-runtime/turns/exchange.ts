@@ -327,6 +327,7 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 
 async function answerWithRetries(exchange: Exchange) {
   const began = Date.now()
+  const isAsked = exchange.messages.at(-1)?.role === 'user'
   let isLoading = false
   for (let attempt = 0; ; ) {
     exchange.findModel()
@@ -335,7 +336,11 @@ async function answerWithRetries(exchange: Exchange) {
       isLoading = true
     }
     try {
-      return await answerOnce(exchange, attempt, isLoading)
+      const answer = await answerOnce(exchange, attempt, isLoading)
+      // Now and then a model has nothing at all to say, and mostly finds words the next time.
+      if (attempt > 0 || !isAsked || !exchange.model.limits || answer.message.content.some(showsSomething))
+        return answer
+      attempt++
     } catch (error) {
       exchange.signal.throwIfAborted()
       if (error instanceof TooLong) {
@@ -489,6 +494,8 @@ function addText(
   )
   exchange.draft(message)
 }
+
+const showsSomething = (part: AssistantMessage['content'][number]) => part.type !== 'text' || part.text.trim() !== ''
 
 const hasSaidSomething = ({ content }: AssistantMessage) =>
   content.some(part => part.type === 'toolCall' || (part.type === 'text' ? part.text : part.thinking) !== '')

@@ -41,6 +41,15 @@ test('a question that ends without a word after a tool says so', async () => {
   expect(await last()).toBe('Nothing.')
 })
 
+test('a model that has nothing at all to say is asked once more', async () => {
+  const answers = ['', 'Hello.', '\n', '']
+  const { client, chat, asked } = await chatWith(() => answers.shift()!)
+  expect(textOf(await client.say(chat, 'Hello'))).toBe('Hello.')
+  const error = 'large ended its turn without an answer.'
+  expect((await client.say(chat, 'And now?')).at(-1)).toMatchObject({ error })
+  expect(asked).toHaveLength(4)
+})
+
 test('a model that misses the name of a tool is told the right one', async () => {
   const { client, chat } = await chatWith(request => {
     const [, meant] = /Did you mean \\"(\w+)/.exec(lastMessage(request)) ?? []
