@@ -29,8 +29,8 @@ export interface SavedConnection {
 /** After a change the models take this long until they can be used. */
 const SETTLING_MS = 1_200
 
-/** People copy the whole address of a request. */
-const AT_ITS_END = /(?:\/(?:chat\/completions|completions|responses|messages|models))?\/*$/
+/** People copy the whole address of a request, or that of the server's own page. */
+const AT_ITS_END = /(?:\/(?:chat\/completions|completions|responses|messages|models))?\/*(?:#.*)?$/
 
 export class Connections {
   private readonly file: SealedFile<SavedConnection[]>

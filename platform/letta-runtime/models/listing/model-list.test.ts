@@ -187,7 +187,7 @@ test('a model server that refuses the key isn’t connected, and says so', async
   expect(await client.ask('connect_provider', atHome)).toMatchObject({ error: where })
 })
 
-test('a server is found by the address of a request to it, and not where it answers anything else', async () => {
+test('a server is found by the address of a request to it or of its own page, and not where it answers anything else', async () => {
   const { client, url } = await connected('lmstudio', '/v1/chat/completions', {
     '/v1/models': listOf('qwen'),
     '/chat/models': () => json({ error: 'Unexpected endpoint or method. Returning 200 anyway' }),
@@ -199,4 +199,7 @@ test('a server is found by the address of a request to it, and not where it answ
     error: expect.stringContaining('has no list of models at'),
   })
   expect(await listed(client)).toEqual(['qwen 128000'])
+  const page = { provider_id: 'llama-cpp', fields: { baseUrl: `${url}/#/chat/7` } }
+  expect(await client.ask('connect_provider', page)).toMatchObject({ success: true })
+  expect(await listed(client)).toEqual(['qwen 128000', 'qwen 128000'])
 })
