@@ -7,6 +7,8 @@ interface Node {
   value?: string
   url?: string
   lang?: string
+  /** Of a numbered list. */
+  start?: number | null
   children?: Node[]
   data?: { hProperties?: Record<string, string> }
 }
@@ -42,6 +44,9 @@ function findDirections({ children = [] }: Node): void {
     else if (HOLDS_DIRECTIONS.includes(child.type)) {
       const isFromRight = FROM_THE_RIGHT.test(firstLetter(child) ?? '')
       child.data = { hProperties: { dir: isFromRight ? 'rtl' : 'ltr' } }
+      // "1984. I like that novel." makes a list of one, whose number needs its place.
+      const last = (child.start ?? 0) + (child.children?.length ?? 0) - 1
+      if (last > 99) child.data.hProperties!.style = `--digits: ${String(last).length}`
     }
     findDirections(child)
   }

@@ -189,6 +189,7 @@ test.each([
     '잠은 7~8시간, 운동은 주 3~4회, not ~~5~~',
     '<p dir="auto">잠은 7~8시간, 운동은 주 3~4회, not <del>5</del></p>',
   ],
+  ['years', '1984. A novel.', '<ol start="1984" dir="ltr" style="--digits: 4;">\n<li dir="auto">A novel.</li>\n</ol>'],
 ])('%s are read as they were meant', async (_, text, html) => {
   const { container } = await show({ kind: 'assistant', key: 'a', text })
   expect(container.querySelector('.markdown')!.innerHTML).toBe(html)
