@@ -162,8 +162,11 @@ function asMonthly(rule: Rule, first: Date): { pattern: Rule; fits(time: ICAL.Ti
     months.length === 0 || (months.length > 1 && 'bysetpos' in rule) || 'byyearday' in rule || 'byweekno' in rule
   if (isYearly ? countsOverYear : rule.freq !== 'MONTHLY') return { pattern: rule, fits: () => true }
   const day = hasDay ? {} : { bymonthday: [first.getUTCDate()] }
+  // From one such month to the next there's nothing to look at.
+  const isOneMonth = months.length === 1 && months[0] === first.getUTCMonth() + 1
+  const everyMonths = isOneMonth ? 12 * interval : 1
   return {
-    pattern: { ...pattern, ...day, freq: 'MONTHLY', interval: isYearly ? 1 : interval },
+    pattern: { ...pattern, ...day, freq: 'MONTHLY', interval: isYearly ? everyMonths : interval },
     fits: ({ year, month }) =>
       (months.length === 0 || months.includes(month)) &&
       (!isYearly || (year - first.getUTCFullYear()) % interval === 0),
