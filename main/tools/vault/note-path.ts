@@ -1,6 +1,7 @@
 // A companion names a note; whatever it names, it reaches only Markdown files inside the vault.
 import { lstat, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { asOnDisk } from '../../../ground/as-on-disk.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 
 export const MAX_NOTE_BYTES = 512 * 1024
@@ -14,7 +15,7 @@ export const isNoteName = (name: string) => /\.md$/i.test(name)
 export function notePath(vault: string, given: string): string | undefined {
   const path = given.trim().replaceAll('\\', '/').replace(/^\/+/, '')
   if (path === '' || path.includes('\0')) return
-  const full = resolve(vault, isNoteName(path) ? path : `${path}.md`)
+  const full = asOnDisk(resolve(vault, isNoteName(path) ? path : `${path}.md`))
   const parts = partsBelow(vault, full)
   return parts && !parts.some(isSkipped) ? full : undefined
 }

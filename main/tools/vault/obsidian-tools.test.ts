@@ -52,6 +52,13 @@ test('notes are found by all words in their name or text, and by their time', as
   expect(await use('recent')).toMatch(/^!The Obsidian vault folder isn't set or can't be found\./)
 })
 
+test('a note is found by a name that looks the same', async () => {
+  const { use, write, vault } = vaultWith({ 'Cafe\u0301s/Anna’s plan.md': 'Coffee' })
+  expect(await use('read', { path: "Cafés/Anna's plan" })).toBe('Coffee')
+  expect(await write("Cafés/Anna's plan", 'Cake', 'append')).toMatch(/^Added to /)
+  expect(fs.readdirSync(vault)).toHaveLength(1)
+})
+
 test('no path and no link leads out of the notes', async () => {
   const { use, write, vault, folder } = vaultWith({
     '../secret.md': 'secret',

@@ -3,8 +3,9 @@
 // A value that no text has by chance is hidden everywhere. Any other, such as a year, a word or an address, is hidden only
 // where it shows as that secret: right behind its own name, where any password would stand, and in the result of a command
 // that uses that name.
+
+import { literally } from '../../../ground/lookalikes.ts'
 import type { ImagePart, TextPart } from '../store/store.ts'
-import { literally } from './lookalikes.ts'
 import { NOT_FOUND } from './replace-text.ts'
 import { formsOf, isKey, isUnmistakable, partsOf } from './secret-forms.ts'
 

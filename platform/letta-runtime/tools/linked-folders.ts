@@ -1,8 +1,8 @@
 // Links to folders, which no search follows. The search program names linked files, but not these.
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { looksOf } from '../../../ground/lookalikes.ts'
 import { takingTurns } from '../store/taking-turns.ts'
-import { looksOf } from './lookalikes.ts'
 import type { Search } from './search-program.ts'
 
 /** So many files and folders are looked at, and so many links; the highest first. */

@@ -1,9 +1,9 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
-import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { asOnDisk } from '../../../ground/as-on-disk.ts'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
-import { looksOf } from './lookalikes.ts'
 import type { ToolContext } from './tool.ts'
 
 /** The runtime may have a home of its own. */
@@ -17,23 +17,6 @@ const resolved = (cwd: string, path: string) =>
 
 /** A path as a tool is given it: "~" is the person's home, as in a shell. */
 export const pathFrom = (cwd: string, path: string) => asOnDisk(resolved(cwd, path))
-
-/** A Mac puts a narrow blank before "AM", and its "Ü" may have two parts. */
-function asOnDisk(path: string): string {
-  if (!/[^\0-\x7f]|[ ']/.test(path) || existsSync(path) || dirname(path) === path) return path
-  const folder = asOnDisk(dirname(path))
-  const name = basename(path)
-  const alike = namesIn(folder).filter(other => looksOf(other) === looksOf(name))
-  return join(folder, alike.length === 1 ? alike[0]! : name)
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
 
 /** Models write the memory's folder as their commands find it, in any shell. */
 export const withoutVariables = (path: string, { memory }: Pick<ToolContext, 'memory'>) =>
