@@ -165,7 +165,15 @@ async function morningSchedule(now: string, fields: object = {}) {
     return take.mock.calls.length
   }
   const file = join(stateFolder, 'crons.json')
-  return { scheduler, take, ask, task_id, retrieveConversation, isBusyElsewhere, firedBy, file }
+  /** As a runtime that has just been started. */
+  async function firedAnew(time: string) {
+    vi.setSystemTime(at(time))
+    const anew = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
+    await anew.look()
+    await anew.stop()
+    return take.mock.calls.length
+  }
+  return { firedAnew, scheduler, take, ask, task_id, retrieveConversation, isBusyElsewhere, firedBy, file }
 }
 
 test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
@@ -192,6 +200,13 @@ test('a schedule that was paused over its time waits for the next, and fires onc
   vi.setSystemTime(at('2026-05-05T09:00:00'))
   await Promise.all([scheduler.look(), scheduler.look()])
   expect(take).toHaveBeenCalledOnce()
+})
+
+test('a schedule that comes due while the runtime starts anew comes once, and none from before', async () => {
+  const { firedAnew } = await morningSchedule('2026-05-04T08:00:00')
+  expect(await firedAnew('2026-05-04T09:00:20')).toBe(1)
+  expect(await firedAnew('2026-05-04T09:00:40')).toBe(1)
+  expect(await firedAnew('2026-05-05T09:02:00')).toBe(1)
 })
 
 test('a full disk only delays a schedule, and one that can’t be read holds up no other', async () => {

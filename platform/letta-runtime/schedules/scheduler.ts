@@ -45,6 +45,7 @@ export class Scheduler {
   private timer: NodeJS.Timeout | undefined
   private stopped = false
   private lastLook = { at: 0, zone: '' }
+  private hasLooked = false
   private looking = Promise.resolve()
   /** When a recurring task is due, by its id and expression. */
   private readonly due = new Map<string, number | null>()
@@ -105,6 +106,7 @@ export class Scheduler {
           next = Math.min(next, at ?? next)
         }
       }
+      this.hasLooked = true
     } catch (error) {
       this.warn('The schedules could not be looked at', error)
     }
@@ -169,7 +171,9 @@ export class Scheduler {
 
   private recurrence(task: Task, now: number): number | null {
     const key = taskKey(task)
-    if (!this.due.has(key)) this.due.set(key, nextTime(parseCron(task.cron), now))
+    // What came due while the runtime started anew comes now.
+    const since = Math.max(now - MISSED_MS, Date.parse(task.last_run_at ?? task.created_at) || 0)
+    if (!this.due.has(key)) this.due.set(key, nextTime(parseCron(task.cron), this.hasLooked ? now : since))
     return this.due.get(key)!
   }
 
