@@ -94,7 +94,8 @@ export class CloudClient implements CloudAgentClient {
       this.#lines.delete(line)
       return line.close()
     }
-    return new AgentSession(line, id, options, hangUp, clientId)
+    const client = clientId ? { id: clientId, permission_mode: options.computer?.permissionMode } : undefined
+    return new AgentSession(line, id, options, hangUp, client)
   }
 
   query(options: QueryOptions): Query {

@@ -37,8 +37,14 @@ export class AgentSession implements Session {
   readonly #closing = Promise.withResolvers<never>()
   #closed = false
 
-  /** `hangUp` ends a line that serves this session alone, and `clientId` says whose that is. */
-  constructor(line: Line, id: string, options: SessionOptions, hangUp?: () => Promise<void>, clientId?: string) {
+  /** `hangUp` ends a line that serves this session alone, and `client` says whose that is. */
+  constructor(
+    line: Line,
+    id: string,
+    options: SessionOptions,
+    hangUp?: () => Promise<void>,
+    client?: RuntimeStartRequest['client_info'],
+  ) {
     this.#line = line
     this.#hangUp = hangUp
     this.#tools = new ClientTools(options.tools ?? [], line)
@@ -48,11 +54,7 @@ export class AgentSession implements Session {
     this.#chat = chatOf(runtime)
     line.listen(this.#chat, this)
     this.#closing.promise.catch(() => {})
-    this.#started = this.#start({
-      ...runtime,
-      ...startFields(options),
-      ...(clientId && { client_info: { id: clientId } }),
-    })
+    this.#started = this.#start({ ...runtime, ...startFields(options), ...(client && { client_info: client }) })
     // Whoever uses a session that can't be opened is told then.
     this.#started.catch(() => this.#stream.end())
   }

@@ -8,10 +8,7 @@ import { closeClient, executionClient, liveConnection, readComputers } from '../
 import type { ExecutionFacts } from '../execution-base.ts'
 
 const AGAIN_MS = 30_000
-/**
- * The latest ones that were left at a place. A Tallowmere there takes the mode for all that was begun from here, and needs
- * any chat to be told in; another listener may take it for that chat alone.
- */
+/** The latest ones that were left at a place. */
 const CHATS_TOLD = 5
 
 export class PermissionsElsewhere {
@@ -75,9 +72,9 @@ export class PermissionsElsewhere {
       const tell = async (connectionId: string) => {
         const latest = chats.get(connectionId)?.slice(0, CHATS_TOLD) ?? []
         const ids = latest.map(({ conversationId: id }) => mainChatAgent(id) ?? id)
-        const sessions = [...new Set([...ids, ...(agent ? [agent.id] : [])])].map(id =>
-          this.#tell(client!, connectionId, id),
-        )
+        const sessions = ids.map(id => this.#tell(client!, connectionId, id, true))
+        // A session needs some chat, and this one may never have been there.
+        if (agent && !ids.includes(agent.id)) sessions.push(this.#tell(client!, connectionId, agent.id, false))
         if ((await Promise.allSettled(sessions)).some(({ status }) => status === 'fulfilled')) told.add(connectionId)
       }
       await Promise.all(untold.map(tell))
@@ -89,14 +86,22 @@ export class PermissionsElsewhere {
     }
   }
 
-  /** Without any choice of its own a session changes nothing else in the chat. */
-  async #tell(client: CloudAgentClient, connectionId: string, chat: string): Promise<void> {
-    const session = client.resumeSession(chat, { computer: { connectionId } })
+  /**
+   * A Tallowmere there takes the mode for all that was begun from here. Another listener may keep one for each chat, and
+   * whatever anybody begins there has it: so it is told in those that were left there alone, and never that all is allowed.
+   */
+  async #tell(client: CloudAgentClient, connectionId: string, chat: string, isLeftThere: boolean): Promise<void> {
+    const { settings } = this.#execution.live
+    const permissionMode = settings.getPermissionMode()
+    // Without any choice of its own a session changes nothing else in the chat.
+    const session = client.resumeSession(chat, { computer: { connectionId, permissionMode } })
     try {
       await session.ready()
-      await session.setPermissionMode(this.#execution.live.settings.getPermissionMode())
+      if (isLeftThere && permissionMode !== 'unrestricted') await session.setPermissionMode(permissionMode)
     } finally {
       closeClient(session)
     }
+    // Whoever was told of a later choice meanwhile may have heard this one last.
+    if (settings.getPermissionMode() !== permissionMode) await this.#tell(client, connectionId, chat, isLeftThere)
   }
 }

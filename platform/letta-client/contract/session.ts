@@ -20,8 +20,11 @@ export interface SessionOptions {
   allowedTools?: string[]
   /** Asked for every tool that needs permission. Without it they are denied, or left to others by an observer. */
   canUseTool?: PermissionCallback
-  /** Runs, or watches, on this computer of the account. */
-  computer?: { connectionId: string }
+  /**
+   * Runs, or watches, on this computer of the account. `permissionMode` is for all that this application has begun there,
+   * in any chat; a computer that doesn't know applications leaves everything as it was.
+   */
+  computer?: { connectionId: string; permissionMode?: PermissionMode }
   /** A socket of the session's own, in place of the client's. */
   WebSocket?: SocketClass
 }

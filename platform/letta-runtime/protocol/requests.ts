@@ -31,8 +31,11 @@ export interface RuntimeStartRequest {
   /** Empty when only the conversation is known. */
   agent_id: string
   conversation_id: string
-  /** The application, on a line that doesn't tell it: that of an account's session. */
-  client_info?: { id: string }
+  /**
+   * The application, on a line that doesn't tell it: that of an account's session. A mode is for all that it has begun here,
+   * since it can't know what still goes on.
+   */
+  client_info?: { id: string; permission_mode?: PermissionMode | undefined }
   force_device_status?: boolean
   /** The state frames (and with `recover_approvals` the open approvals) come before the reply; always so here. */
   wait_for_replay?: boolean

@@ -29,8 +29,11 @@ export const sessionRequests: Handlers = {
 
   async runtime_start(call) {
     const { runtime, chats, connection, frame } = call
-    const { id } = record(frame.client_info)
-    if (connection.isOfAccount && typeof id === 'string' && id) connection.client = id
+    const { id, permission_mode } = record(frame.client_info)
+    if (connection.isOfAccount && typeof id === 'string' && id) {
+      connection.client = id
+      if (isMode(permission_mode)) for (const loop of chats.all) loop.setMode(id, permission_mode)
+    }
     const scope = await startedScope(call)
     const observes = frame.preserve_skill_sources === true
     connection.listen(scope, observes)
@@ -78,10 +81,7 @@ export const sessionRequests: Handlers = {
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
-    const { chats, connection } = call
-    chats.loop(scopeOf(call)).setMode(connection.client, mode)
-    // An application can't know all that goes on at another computer, and tells it once for everything.
-    if (connection.isOfAccount) for (const loop of chats.all) loop.setMode(connection.client, mode)
+    call.chats.loop(scopeOf(call)).setMode(call.connection.client, mode)
     return {}
   },
 
