@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import type { Backend } from '../../bridge/records/settings.ts'
 import { settingsFixture } from './fixture/settings.ts'
@@ -113,7 +114,7 @@ test('a malformed sign-in reads as none and stays stored', () => {
 })
 
 test('the application stays the same for a server of one’s own, with a keychain, without one, and once there is one', () => {
-  const { keyring, open, written } = settingsFixture()
+  const { keyring, open, path, written } = settingsFixture()
   keyring.state = 'missing'
   const key = open().clientKey()
   expect([open().clientKey(), written().clientKey]).toEqual([key, `raw:${key}`])
@@ -124,4 +125,7 @@ test('the application stays the same for a server of one’s own, with a keychai
   expect(open().clientKey()).not.toBe(key)
   keyring.state = 'open'
   expect(open().clientKey()).toBe(key)
+  // The folder was taken to another computer.
+  writeFileSync(path, JSON.stringify({ clientKey: 'enc:b3RoZXI=' }))
+  expect(open().clientKey()).toBe(open().clientKey())
 })

@@ -77,7 +77,7 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
     try {
       return secrets.encodeSecret(key)
     } catch {
-      return `raw:${key}`
+      return undefined
     }
   }
 
@@ -87,10 +87,11 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
    */
   function clientKey(): string {
     const { clientKey: stored } = file.load()
-    keptKey ||= secrets.decodeSecret(stored) || randomUUID()
-    // A keychain that is locked now may open it at the next start.
-    if (stored?.startsWith('enc:')) return keptKey
-    const kept = sealedIfPossible(keptKey)
+    const known = secrets.decodeSecret(stored)
+    keptKey ||= known || randomUUID()
+    if (known && stored!.startsWith('enc:')) return keptKey
+    // A keychain that is locked now may open it at the next start. One that seals but can't open it is another computer's.
+    const kept = sealedIfPossible(keptKey) ?? (stored || (`raw:${keptKey}` as const))
     try {
       if (kept !== stored) file.change({ clientKey: kept })
     } catch {} // The connection doesn't fail for it.
