@@ -4,6 +4,12 @@ import { comparable, matchFor, placeInText, WordWeights, wordsOf } from './searc
 test.each([
   ['When is Ana’s birthday?', 'Ana has her birthday in May', true],
   ['any allergies?', 'Allergy: nuts', true],
+  ['allergies', 'Leo is allergic to nuts', true],
+  ['Allergien der Katzen', 'Allergie', true],
+  ['Katzen', 'Unsere Katze', true],
+  ['Kinder', 'Das Kind', true],
+  ['аллергии', 'У Лео аллергия', true],
+  ['Hund', 'Hundertwasser', false],
   ['ana', 'A banana and an analysis', false],
   ['Zu\u0308rich', 'We met in Z\u00fcrich', true],
   ['When did Jose see Krakow?', 'José Müller lives there', true],
@@ -40,6 +46,11 @@ test.each([
   ['"message 1"', ['Message 1 of chat 4', 'Message 12 of chat 14', 'A message']],
   ['東京に', ['去年、東京に行きました。', '東京']],
   ['c++', ['In C++, of course', 'A c']],
+  ['Paul', ['Paul sings', 'Paula sings']],
+  [
+    'birthday of Tim',
+    ['The birthday of Tim', 'Tim has his birthday in May', 'Sometimes a birthday is out of the question', 'Tim'],
+  ],
 ])('of what “%s” finds, the nearest comes first', (query, texts) => {
   const { look, weigh } = matchFor(query)
   const looks = texts.map(look)

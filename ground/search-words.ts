@@ -77,6 +77,9 @@ function segmentsOf(run: string): string[] {
 /** "Allergies" and "allergy" are one word. */
 const stemOf = (word: string) => word.replace(/s$/, '').replace(/(?<=..)(?:ie|y)$/, '')
 
+/** What a word has in common with itself in another case or number, in most languages. */
+const beginningOf = (word: string) => word.slice(0, Math.max(4, word.length - 2))
+
 /** Vowel signs belong to their word. */
 const runsOf = (text: string) =>
   text
@@ -87,59 +90,86 @@ const runsOf = (text: string) =>
 /** People write "E-Mail" and "email", "Wi-Fi" and "wifi". */
 const joined = (text: string) => text.replace(/-(?<=(?<![\p{L}\p{N}])\p{L}{1,2}-)(?=\p{L})/gu, '')
 
-/** The words of a question that count, each by its stem and once. */
+/** The words of a question that count, each once. */
 export const wordsOf = (question: string): string[] => [
   ...new Set(
     [question, joined(question)]
       .flatMap(runsOf)
       .filter(run => !COMMON.has(run) && !/^[a-z]$/.test(run))
       .map(comparable)
-      .flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [stemOf(run.replace(AFFIX, ''))])),
+      .flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [run.replace(AFFIX, '')])),
   ),
 ]
 
 const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
-/** Gives where a comparable text has the word, or -1. */
-function finderOf(word: string): (plain: string) => number {
-  if (UNSPACED.test(word) || JOINED.test(word)) return plain => plain.indexOf(word)
-  const whole = new RegExp(`(?<!${LETTER})${word}(?:s|ys?|ies?)?(?!${LETTER})`, 'u')
-  return plain => (plain.includes(word) ? plain.search(whole) : -1)
+const isPartOfOthers = (word: string) => UNSPACED.test(word) || JOINED.test(word)
+
+/** What stands in every comparable text that has the word in any form. */
+export const rootOf = (word: string): string =>
+  isPartOfOthers(word) ? word : word.slice(0, Math.min(stemOf(word).length, beginningOf(word).length))
+
+/** Gives where a comparable text has the word, or -1: first as it is, then one that only begins and ends much like it. */
+function findersOf(word: string): ((plain: string) => number)[] {
+  if (isPartOfOthers(word)) return [plain => plain.indexOf(word)]
+  const root = rootOf(word)
+  const mayEndOtherwise = /^\p{L}{4,}$/u.test(word)
+  const forms = [`${stemOf(word)}(?:s|ys?|ies?)?`, ...(mayEndOtherwise ? [`${beginningOf(word)}\\p{L}{0,3}`] : [])]
+  return forms.map(form => {
+    const whole = new RegExp(`(?<!${LETTER})${form}(?!${LETTER})`, 'u')
+    return plain => (plain.includes(root) ? plain.search(whole) : -1)
+  })
 }
 
-/** Which of the words a text has. */
-type Found = number[]
+/** A word that a text has, and where in its comparable form. */
+interface Found {
+  word: number
+  at: number
+  /** 1, or less for another form of it: "Paul" isn't "Paula", but "Katzen" are more than one "Katze". */
+  share: number
+}
 
 /** How much texts have of some words. One that most of the texts have tells little, in whatever language. */
 export class WordWeights {
-  readonly #finders: ((plain: string) => number)[]
+  readonly #finders: ((plain: string) => number)[][]
   readonly #met: number[]
   #texts = 0
 
   constructor(words: string[]) {
-    this.#finders = words.map(finderOf)
+    this.#finders = words.map(findersOf)
     this.#met = words.map(() => 0)
   }
 
-  find(text: string): Found {
+  find(text: string): Found[] {
     const plain = comparable(text)
-    const forms = [...new Set([plain, joined(plain)])]
-    return this.#finders.flatMap((find, word) => (forms.some(form => find(form) >= 0) ? word : []))
+    const written = [...new Set([plain, joined(plain)])]
+    return this.#finders.flatMap((finders, word) => {
+      for (const [form, find] of finders.entries()) {
+        const at = Math.max(...written.map(find))
+        if (at >= 0) return { word, at, share: 1 / (form + 1) }
+      }
+      return []
+    })
   }
 
   /** To be asked once of each text that is searched: all of them tell how common a word is. */
-  count(text: string): Found {
+  count(text: string): Found[] {
     const found = this.find(text)
     this.#texts++
-    for (const word of found) this.#met[word]!++
+    for (const { word } of found) this.#met[word]!++
     return found
   }
 
-  /** By all that was counted so far. A whole number, so that equals are equal. */
-  weigh = (found: Found): number => found.reduce((sum, word) => sum + this.#weightOf(word), 0)
+  /** By all that was counted so far. Sums of halves, so that equals are equal. */
+  weigh = (found: Found[]): number => found.reduce((sum, { word, share }) => sum + share * this.#weightOf(word), 0)
 
   get heaviest(): number {
     return Math.max(0, ...this.#met.map((times, word) => (times > 0 ? this.#weightOf(word) : 0)))
+  }
+
+  /** What a text has that has all of them. */
+  get whole(): number {
+    return this.#met.reduce((sum, _, word) => sum + this.#weightOf(word), 0)
   }
 
   #weightOf = (word: number) => Math.round(10 * Math.log2(1 + this.#texts / Math.max(1, this.#met[word]!)))
@@ -159,7 +189,7 @@ function phraseOf(words: string[]): RegExp {
 
 /** What a text has of a query. */
 export interface Look {
-  found: Found
+  found: Found[]
   /** As `isWhole` says it. */
   isWhole: boolean
   isWordForWord: boolean
@@ -171,8 +201,8 @@ export interface Match {
   /** To be asked once of each text; null where it has nothing. */
   look(text: string): Look | null
   /**
-   * Most for what stands there word for word. Less for a whole text in which some are parts of other words, as "Tim" of
-   * "time"; else by the words that count. To be compared when all texts were looked at.
+   * By the words that count. In a whole text the others are parts of longer ones, as "Tim" of "time", and count half. To be
+   * compared when all texts were looked at.
    */
   weigh(look: Look): number
   /** Where what was searched for begins, or else the most of its words; -1 where there is none. */
@@ -193,37 +223,30 @@ export function matchFor(query: string): Match {
     const plain = comparable(text)
     return written.length > 0 && written.every(word => plain.includes(word))
   }
-  const firstOf = (plain: string, finders: ((plain: string) => number)[]) =>
-    Math.min(...finders.map(find => find(plain)).filter(place => place >= 0))
   return {
     isWhole,
     look(text) {
       const look = { found: weights.count(text), isWhole: isWhole(text) }
       if (!look.isWhole && look.found.length === 0) return null
-      const isFull = look.isWhole && look.found.length === words.length
-      return { ...look, isWordForWord: isFull && phrase.test(comparable(text)) }
+      return { ...look, isWordForWord: look.isWhole && phrase.test(comparable(text)) }
     },
     weigh({ found, isWhole, isWordForWord }) {
-      if (!isWhole) return weights.weigh(found)
-      return weights.weigh([...words.keys()]) + 1 + weights.weigh(found) + Number(isWordForWord)
+      const weight = weights.weigh(found)
+      return isWhole ? (weight + weights.whole) / 2 + 1 + Number(isWordForWord) : weight
     },
     placeIn(text) {
       const plain = comparable(text)
-      let place = plain.search(phrase)
-      if (place === -1) {
-        const inText = new WordWeights(words)
-        const starts = Array.from({ length: Math.ceil((2 * plain.length) / PART) }, (_, index) => (index * PART) / 2)
-        const parts = starts.map(start => ({ start, found: inText.count(plain.slice(start, start + PART)) }))
-        const heaviest = Math.max(...parts.map(({ found }) => inText.weigh(found)))
-        const { start } = parts.find(({ found }) => inText.weigh(found) === heaviest) ?? { start: 0 }
-        place = start + firstOf(plain.slice(start), words.map(finderOf))
-      }
-      if (place === Infinity)
-        place = firstOf(
-          plain,
-          written.map(word => text => text.indexOf(word)),
-        )
-      return place === Infinity ? -1 : placeInText(text, place)
+      const exact = plain.search(phrase)
+      if (exact >= 0) return placeInText(text, exact)
+      const inText = new WordWeights(words)
+      const parts = Array.from({ length: Math.ceil((2 * plain.length) / PART) }, (_, index) => {
+        const start = (index * PART) / 2
+        return inText.count(plain.slice(start, start + PART)).map(found => ({ ...found, at: start + found.at }))
+      })
+      const [best = []] = parts.toSorted((one, other) => inText.weigh(other) - inText.weigh(one))
+      const places = best.length > 0 ? best.map(({ at }) => at) : written.map(word => plain.indexOf(word))
+      const first = Math.min(...places.filter(at => at >= 0))
+      return first === Infinity ? -1 : placeInText(text, first)
     },
   }
 }

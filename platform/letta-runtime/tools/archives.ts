@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
-import { comparable, matchFor, wordsOf } from '../../../ground/search-words.ts'
+import { comparable, matchFor, rootOf, wordsOf } from '../../../ground/search-words.ts'
 import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -68,7 +68,7 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
   const texts = files.filter(({ path }) => /\.(?:md|txt)$/i.test(path))
   // Words hold only letters and digits; "email" may be written "e-mail". This passes over most lines before they are taken
   // apart.
-  const mayMatch = new RegExp(words.map(word => word.replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))
+  const mayMatch = new RegExp(words.map(word => rootOf(word).replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))
   let best: PlacedLine[] = []
   for (let start = 0; start < texts.length; start += AT_ONCE) {
     signal.throwIfAborted()
