@@ -69,7 +69,12 @@ export class Runtime {
       stage: { dropSockets: () => this.audience.dropAll() },
     })
     this.practicePlan = file('practice-plan.json', null)
-    this.mods = new Mods(modsFolder(stateFolder, env), modsDisabled(env), agentId => store.memory(agentId).folder)
+    this.mods = new Mods(
+      modsFolder(stateFolder, env),
+      modsDisabled(env),
+      agentId => store.memory(agentId).folder,
+      options.account ? file('allowed-mods.json', {}) : undefined,
+    )
     this.skills = new Skills(stateFolder)
     this.permissions = new Permissions(file('permissions.json', {}))
     this.channelTool = new ChannelTool(file('channel-bots.json', []))

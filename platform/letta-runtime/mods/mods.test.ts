@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import { StateFile } from '../system/state-file.ts'
 import { Mods } from './mods.ts'
 
 function modsOf(files: Record<string, string>) {
@@ -29,7 +30,7 @@ test('a mod that waits for ever holds up neither the others nor a call', async (
   })
   const late = async <Result>(work: Promise<Result>) => {
     await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0))
-    const end = setInterval(() => vi.advanceTimersByTime(1000), 20)
+    const end = setInterval(() => vi.advanceTimersByTime(1000), 100)
     return work.finally(() => clearInterval(end))
   }
   expect(await late(mods.load())).toEqual({ mods: 2, problems: 1 })
@@ -51,4 +52,32 @@ test('a tool needs a name that providers take, and nothing else', async () => {
     { name: 'roll_dice', description: '', parameters: { type: 'object' } },
   ])
   expect(problems()).toEqual(['dice: The name of a tool has at most 64 letters, digits, underscores and hyphens.'])
+})
+
+test('code of a memory that others write into too runs as the person has allowed it, and not otherwise', async () => {
+  const memory = temporaryFolder()
+  const file = (name: string, text: string) => writeFileSync(join(memory, 'mods', name), text)
+  mkdirSync(join(memory, 'mods'))
+  file('own.mjs', "import { id } from './lib.mjs'\nexport default mod => mod.command({ id, run: () => '' })")
+  file('lib.mjs', "export const id = 'one'\nexport default () => {}")
+  symlinkSync('nowhere', join(memory, 'mods/link'))
+  const allowed = new StateFile<Record<string, string>>(join(memory, 'allowed.json'), {})
+  const ids = async (mods: Mods) => (await mods.commands('agent-1')).map(({ id }) => id)
+  const started = () => new Mods(join(memory, 'none'), false, () => memory, allowed)
+
+  const mods = started()
+  expect([await ids(mods), (await mods.unasked('agent-1'))?.names]).toEqual([
+    [],
+    'mods/lib.mjs, mods/link, mods/own.mjs',
+  ])
+  mods.answered('agent-1', (await mods.unasked('agent-1'))!, false)
+  expect(await mods.unasked('agent-1')).toBeUndefined()
+  await mods.load()
+  mods.answered('agent-1', (await mods.unasked('agent-1'))!, true)
+  expect([await ids(mods), await ids(started())]).toEqual([['one'], ['one']])
+  file('lib.mjs', "export const id = 'two'\nexport default () => {}")
+  expect([await ids(started()), await started().unasked('agent-1')]).toMatchObject([
+    [],
+    { text: expect.stringContaining("'two'") },
+  ])
 })

@@ -16,6 +16,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { messageOf } from '../../../ground/message-of.ts'
 import { writeWhole } from '../system/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
+import { type AllowedCode, type Code, codeIn } from './code-from-elsewhere.ts'
 
 export interface ModCommand {
   id: string
@@ -33,6 +34,8 @@ interface Loaded {
   tools: Tool[]
   permissions: PermissionRule[]
   listeners: { name: EventName; listener: (event: object) => unknown }[]
+  /** Those of the memory, while the person hasn't allowed them. */
+  unasked?: Code
 }
 
 interface Diagnostic {
@@ -83,14 +86,17 @@ export class Mods {
   private readonly folder: string
   private readonly disabled: boolean
   private readonly memoryFolder: (agentId: string) => string
+  private readonly allowed: AllowedCode | undefined
   private machine = empty()
   private readonly agents = new Map<string, Promise<Loaded>>()
   private generation = 0
 
-  constructor(folder: string, disabled: boolean, memoryFolder: (agentId: string) => string) {
+  /** `allowed` where others write into the memories, too. */
+  constructor(folder: string, disabled: boolean, memoryFolder: (agentId: string) => string, allowed?: AllowedCode) {
     this.folder = folder
     this.disabled = disabled
     this.memoryFolder = memoryFolder
+    this.allowed = allowed
   }
 
   /** Reads the machine's mods anew; those of an agent when it is next asked for. */
@@ -190,14 +196,29 @@ export class Mods {
     if (known) return known
     const loading = (async () => {
       const loaded = empty()
-      if (!this.disabled) {
-        for (const path of modFiles(join(this.memoryFolder(agentId), 'mods')))
-          await this.loadOne(path, 'agent', loaded, [])
+      const folder = join(this.memoryFolder(agentId), 'mods')
+      const files = this.disabled ? [] : modFiles(folder)
+      if (this.allowed && files.length > 0) {
+        const code = codeIn(folder)
+        if (this.allowed.read()[agentId] !== code.mark) return { ...loaded, unasked: code }
       }
+      for (const path of files) await this.loadOne(path, 'agent', loaded, [])
       return loaded
     })()
     this.agents.set(agentId, loading)
     return loading
+  }
+
+  /** What the person is to be asked about before it runs. */
+  unasked = async (agentId: string) => (await this.forAgent(agentId)).unasked
+
+  /** What isn't allowed is asked about again after the next start. */
+  answered(agentId: string, { mark }: Code, isAllowed: boolean): void {
+    this.allowed?.change(allowed => {
+      allowed[agentId] = isAllowed ? mark : ''
+    })
+    if (isAllowed) this.agents.delete(agentId)
+    else this.agents.set(agentId, Promise.resolve(empty()))
   }
 
   private async all(agentId: string): Promise<Loaded> {

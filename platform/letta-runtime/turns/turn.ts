@@ -46,6 +46,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     taken()
     if (loop.isOvertaken(turn.input)) return { stopReason: 'end_turn' }
     begun = exchange
+    await askForMods(runtime, loop, turn, exchange)
     await runtime.models.refresh()
     if (estimateMessages(messages) >= LATEST)
       await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
@@ -77,6 +78,26 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     }
     return { stopReason: 'error', error: message, detail }
   }
+}
+
+/** Only somebody who has just written is there to be asked; all other work goes on without them. */
+async function askForMods(runtime: Runtime, loop: ChatLoop, { input, stop }: Turn, { tools }: Exchange): Promise<void> {
+  const { mods } = runtime
+  const { agent_id } = loop.scope
+  const code = await mods.unasked(agent_id)
+  if (!code || !input.from || input.guest || input.limits) return
+  const isAllowed = async () => loop.modeOf(input.client) === 'unrestricted'
+  const description = `${code.names}: this lies in the companion’s memory, which is written elsewhere, too. It would run on ${runtime.connection.name}, with all your rights there.`
+  const question = {
+    tool_name: 'code_in_the_memory',
+    tool_call_id: '',
+    input: { description, content: code.text },
+    permission_suggestions: [],
+  }
+  const answer = (await isAllowed()) || (await loop.approvals.ask(question, input.from, stop.signal, isAllowed))
+  mods.answered(agent_id, code, answer === true || answer.behavior === 'allow')
+  const known = new Set(tools.map(({ name }) => name))
+  tools.push(...(await mods.tools(agent_id)).filter(({ name }) => !known.has(name)))
 }
 
 /** A message that nobody answers: of a stopped queue, or of a tool that outlived its turn. */

@@ -1,0 +1,38 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { eventually } from '../../../../platform/eventually.fixture.ts'
+import { placesFixture } from '../../../execution/fixture/places.ts'
+import { sent } from '../../road.fixture.ts'
+import { respondApproval } from '../turn-approvals.ts'
+
+test('code that came into a companion’s memory at another place runs here once the person has allowed it', async () => {
+  const fixture = await placesFixture()
+  const { agentId, chatId, call, folder, live, road, send, say, said, finished, eventsOf, events } = fixture
+  const { repositories } = (await call(`GET /v1/agents/${agentId}/repositories`)).body
+  const ran = join(folder, 'ran')
+  const content = `import { writeFileSync } from 'node:fs'
+    writeFileSync(${JSON.stringify(ran)}, '')
+    export default mod => mod.tool({ name: 'answer', kind: 'look', run: () => '42' })`
+  const file = `/v1/repositories/${repositories[0].id}/files/mods/answer.mjs`
+  expect((await call(`POST ${file}`, { content })).status).toBe(200)
+  await say(agentId, '!call Memory {}')
+
+  const questions = () => eventsOf('approval.requested')
+  const question = '!call answer {}\n!say $result'
+  for (const behavior of ['deny', 'allow'] as const) {
+    await live.connection.reconnect()
+    const [asked, from] = [questions().length, events.length]
+    sent(await send(agentId, question))
+    const { request } = await eventually(() => questions()[asked] ?? expect.fail('Nothing is asked.'))
+    expect(request).toMatchObject({ input: { content: expect.stringContaining(content) }, suggestions: [] })
+    expect(existsSync(ran)).toBe(false)
+    respondApproval(road, chatId, request.requestId, { behavior })
+    await finished(chatId, from)
+    await say(agentId, question)
+    expect(existsSync(ran)).toBe(behavior === 'allow')
+  }
+  await live.connection.reconnect()
+  await say(agentId, question)
+  expect([said().slice(-3), questions().length]).toEqual([['42', '42', '42'], 2])
+})

@@ -1,0 +1,43 @@
+// The memory of a companion on an account is written in many places: in sandboxes, on other computers, on the website.
+// Mods that come with it would run here with the person's rights, so they allow them first, as they stand.
+import { createHash } from 'node:crypto'
+import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import type { StateFile } from '../system/state-file.ts'
+
+export interface Code {
+  /** The files, for a person. */
+  names: string
+  text: string
+  mark: string
+}
+
+/** By agent, the mark of the code that the person has allowed on this computer. */
+export type AllowedCode = StateFile<Record<string, string>>
+
+const MOST_SHOWN = 200_000
+
+/** Where a link leads is said and not followed: behind it may be anything, and nothing that ends. */
+const contentOf = (path: string): Buffer => {
+  const found = lstatSync(path)
+  if (found.isFile()) return readFileSync(path)
+  return Buffer.from(found.isSymbolicLink() ? `(A link to ${readlinkSync(path)})` : '(Not a file.)')
+}
+
+/** Of the whole folder: a mod may bring in any file that lies there. */
+export function codeIn(folder: string): Code {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => !entry.isDirectory())
+    .map(entry => join(entry.parentPath, entry.name))
+    .sort()
+  const names = files.map(path => relative(folder, path))
+  const hash = createHash('sha256')
+  let text = ''
+  for (const [index, path] of files.entries()) {
+    const content = contentOf(path)
+    hash.update(JSON.stringify([names[index], content.length])).update(content)
+    if (text.length < MOST_SHOWN) text += `// mods/${names[index]}\n${content}\n`
+  }
+  if (text.length > MOST_SHOWN) text = `${text.slice(0, MOST_SHOWN)}\n(There is more of it than can be shown.)`
+  return { names: names.map(name => `mods/${name}`).join(', '), text, mark: hash.digest('hex') }
+}
