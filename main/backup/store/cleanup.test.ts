@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, truncateSync, utimesSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
@@ -62,29 +62,37 @@ test.each([
     expect(existsSync(store.failedCheckPath(fileOf(store, id))) && !existsSync(fileOf(store, id))).toBe(false)
 })
 
-test('a picture stays while a carried chunk names it, and so does what was written in the last day', async () => {
+test('a piece goes a week after no snapshot named it any more, and stays while a picture is still in a chunk', async () => {
   const store = newStore()
+  store.usesFile = join(temporaryFolder(), 'uses', store.storeId)
   const rows = [picture('one'), ...messages(1)]
   const first = await capture(store, playedSources(rows))
   await capture(store, playedSources(rows), { mode: 'incremental' })
   const last = await capture(store, playedSources(rows), { mode: 'incremental' })
-  rmSync(fileOf(store, first.id))
   const stray = await store.putObject(Buffer.from("another computer's running backup"))
-  // As it arrives in a synchronised folder days later, before the snapshot that names it.
-  utimesSync(store.objectPath(stray.hash), 0, 0)
   const temporary = `${store.objectPath(stray.hash)}.1.00000000.tmp`
   writeFile(temporary, '')
-  // A drive that was pulled out may leave such files.
-  const cutOff = fileOf(store, '2020-01-01T00-00-00-000')
-  writeFile(cutOff, readFileSync(fileOf(store, last.id)))
-  truncateSync(cutOff, 1000)
+  const cleanUp = (day: number) => store.prune(30, Date.now() + day * DAY)
+
+  // A synchronised folder may get the pieces before the snapshots, and those by half.
+  const folder = store.snapshotsDir(AGENT)
+  renameSync(folder, `${folder}.later`)
+  writeFile(fileOf(store, last.id), readFileSync(join(`${folder}.later`, `${last.id}.json`)).subarray(0, 1000))
+  for (const day of [2, 8]) expect(await cleanUp(day)).toEqual({ snapshots: 0, objects: 0, skipped: [] })
+  rmSync(folder, { recursive: true })
+  renameSync(`${folder}.later`, folder)
   const chunkReads = vi.spyOn(store, 'referencesOf')
-
-  expect(await store.prune(30, Date.now() + DAY - 60_000)).toEqual({ snapshots: 0, objects: 0, skipped: [] })
+  expect((await cleanUp(10)).objects).toBe(1)
   expect(chunkReads).toHaveBeenCalledTimes(1)
-  expect((await store.prune(30, NOW)).objects).toBeGreaterThan(0)
-  expect([store.hasObject(stray.hash), existsSync(temporary), (await last.check()).ok]).toEqual([false, true, true])
+  expect([store.hasObject(stray.hash), existsSync(temporary), (await first.check()).ok]).toEqual([false, true, true])
 
+  // Another computer has removed it.
+  rmSync(fileOf(store, first.id))
+  for (const day of [11, 17]) expect((await cleanUp(day)).objects).toBe(0)
+  expect((await cleanUp(18)).objects).toBeGreaterThan(0)
+  expect((await last.check()).ok).toBe(true)
+
+  delete store.usesFile
   await store.putObject(Buffer.from('stray'))
   flipByte(store.objectPath(last.entries.find(({ kind }) => kind === 'conversation')!.hash))
   expect(await store.prune(30, NOW)).toMatchObject({

@@ -1,6 +1,6 @@
 // Retires old snapshots, then removes the pieces that none names any more. In doubt, everything stays.
 import { existsSync, lstatSync, readdirSync, rmSync, type Stats } from 'node:fs'
-import { lstat, readdir, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
 import { isOsJunkFile } from '../../../ground/os-junk.ts'
@@ -8,12 +8,19 @@ import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash } from '../digests.ts'
 import { namesIn } from './folder-files.ts'
+import { readLines, writeLines } from './kept-lines.ts'
 import { PieceUses, type RetiredSnapshot, type SnapshotStamps } from './piece-uses.ts'
 import type { PinningStore } from './pins.ts'
 import { companionFolderName, isSnapshotFileName, NATIVE_MANIFEST, type SnapshotEntry } from './snapshot-format.ts'
 import type { ListedSnapshot } from './snapshot-store.ts'
 
 const DAY_MS = 86_400_000
+/**
+ * In a synchronised folder, what another computer has changed arrives in any order, perhaps over days and with a laptop
+ * closed in between. A piece that no snapshot names any more, or not yet, waits so long for one.
+ */
+const ARRIVAL_MS = 7 * DAY_MS
+const LOOSE_HEADING = 'tallowmere-loose-pieces 1'
 /** When more go at once, counting the uses of the rest anew costs less than opening all of these a second time. */
 const FEW = 5
 const KEPT_BEFORE_GAP = 10
@@ -43,9 +50,11 @@ export async function prune(
   const reason = (error: unknown) =>
     error instanceof BackupError ? error.message : "The backup folder couldn't be read."
   let retired: RetiredSnapshot[] = []
+  /** Those of a backup that was given up and of this computer's old ones: no other computer's snapshot is on its way. */
+  const own = new Set(abandoned)
   try {
     const folders = companions?.map(companionFolderName) ?? namesIn(join(store.root, 'companions'))
-    retired = await retireSnapshots(store, [...new Set(folders)], keepDays * DAY_MS, now, signal)
+    retired = await retireSnapshots(store, [...new Set(folders)], keepDays * DAY_MS, now, own, signal)
     result.snapshots = retired.length
   } catch (error) {
     result.skipped.push(`Old backups were kept: ${reason(error)}`)
@@ -53,7 +62,7 @@ export async function prune(
   try {
     const snapshots = await snapshotCandidatesForGC(store.root)
     const needed = await (await PieceUses.read(store)).neededBy(snapshots, retired, signal)
-    for await (const piece of unreferencedPieces(store, needed, now, abandoned)) {
+    for await (const piece of dispensablePieces(store, needed, own, now)) {
       signal?.throwIfAborted()
       await rm(piece, { force: true })
       result.objects++
@@ -72,19 +81,23 @@ interface Retirement {
   kept: string[]
 }
 
-/** Looks for what may go while others work, and takes the lock only to remove it. */
+/**
+ * Looks for what may go while others work, and takes the lock only to remove it. The pieces of all that it opens are added
+ * to `pieces`.
+ */
 async function retireSnapshots(
   store: PinningStore,
   folders: string[],
   keepMs: number,
   now: number,
+  pieces: Set<string>,
   signal?: AbortSignal,
 ): Promise<RetiredSnapshot[]> {
   const retirements: Retirement[] = []
   for (const folder of folders) {
     const snapshots = await store.listSnapshotsIn(join(store.root, 'companions', folder, 'snapshots'), now)
     const old = olderThan(keepMs, snapshots, now)
-    retirements.push({ folder, ...(await dispensable(store, snapshots, old, signal)) })
+    retirements.push({ folder, ...(await dispensable(store, snapshots, old, pieces, signal)) })
   }
   const all = retirements.flatMap(({ due }) => due)
   if (all.length === 0) return []
@@ -127,12 +140,18 @@ const isUnmarked = (store: PinningStore, file: string) => !existsSync(store.fail
  * native state, the last from which chats can be restored. One that lacks pieces is none while another has all: they may
  * never come, when the computer that was sending them is lost. No more are opened than it takes to tell.
  */
-async function dispensable(store: PinningStore, all: ListedSnapshot[], old: ListedSnapshot[], signal?: AbortSignal) {
+async function dispensable(
+  store: PinningStore,
+  all: ListedSnapshot[],
+  old: ListedSnapshot[],
+  pieces: Set<string>,
+  signal?: AbortSignal,
+) {
   const known = new Map<string, Contents | null>()
   const contentsOf = async ({ file }: ListedSnapshot) => {
     if (!known.has(file)) {
       signal?.throwIfAborted()
-      known.set(file, await contentsAt(store, file))
+      known.set(file, await contentsAt(store, file, pieces))
     }
     return known.get(file)!
   }
@@ -165,16 +184,17 @@ interface Contents {
 }
 
 /** Null for one that doesn't open. */
-async function contentsAt(store: PinningStore, file: string): Promise<Contents | null> {
+async function contentsAt(store: PinningStore, file: string, pieces: Set<string>): Promise<Contents | null> {
   try {
     const { entries } = await store.openSnapshotPatiently(file)
-    const hasChats = entries.some(({ path }) => path === NATIVE_MANIFEST)
+    let isWhole = true
     for (const { hash } of entries) {
       const pause = breathe()
       if (pause) await pause
-      if (!store.hasObject(hash)) return { hasChats, isWhole: false }
+      pieces.add(hash)
+      isWhole &&= store.hasObject(hash)
     }
-    return { hasChats, isWhole: true }
+    return { hasChats: entries.some(({ path }) => path === NATIVE_MANIFEST), isWhole }
   } catch {
     return null
   }
@@ -216,28 +236,37 @@ async function snapshotCandidatesForGC(root: string): Promise<SnapshotStamps> {
   return snapshots
 }
 
-/**
- * A piece that was written in the last day may belong to a backup that another computer is still making. In a synchronised
- * folder it has the other's time, and only that of its change tells when it came.
- */
-async function* unreferencedPieces(
-  { root }: PinningStore,
+/** Of the pieces that nobody needs, this computer's `own` ones, and those that a cleanup has met so long ago. */
+async function* dispensablePieces(
+  { root, usesFile }: PinningStore,
   needed: Set<string>,
+  own: Set<string>,
   now: number,
-  abandoned?: Set<string>,
 ): AsyncGenerator<string> {
-  const unlessGone = (error: unknown) => {
-    if (!isMissing(error)) throw error
+  const looseFile = usesFile && `${usesFile}.loose`
+  let before = new Map<string, number>()
+  const take = ([name, since]: [string, number]) => before.set(name, since)
+  if (looseFile && !(await readLines(looseFile, LOOSE_HEADING, take))) before = new Map()
+  const loose: [string, number][] = []
+  for await (const [name, path] of piecesIn(root)) {
+    if (needed.has(name)) continue
+    const since = Math.min(before.get(name) ?? now, now)
+    if (own.has(name) || now - since >= ARRIVAL_MS) yield path
+    else loose.push([name, since])
   }
-  const entriesOf = async (folder: string) => (await readdir(folder, { withFileTypes: true }).catch(unlessGone)) ?? []
+  if (looseFile && before.size + loose.length > 0) await writeLines(looseFile, LOOSE_HEADING, loose)
+}
+
+async function* piecesIn(root: string): AsyncGenerator<[name: string, path: string]> {
+  const entriesOf = (folder: string) =>
+    readdir(folder, { withFileTypes: true }).catch(error => {
+      if (isMissing(error)) return []
+      throw error
+    })
   for (const folder of await entriesOf(join(root, 'objects'))) {
     if (!folder.isDirectory()) continue
     for (const file of await entriesOf(join(root, 'objects', folder.name))) {
-      if (!file.isFile() || !isHash(file.name) || needed.has(file.name)) continue
-      const path = join(root, 'objects', folder.name, file.name)
-      const status = await lstat(path).catch(unlessGone)
-      const isOld = status && now - Math.max(status.mtimeMs, status.ctimeMs) >= DAY_MS
-      if (isOld || abandoned?.has(file.name)) yield path
+      if (file.isFile() && isHash(file.name)) yield [file.name, join(root, 'objects', folder.name, file.name)]
     }
   }
 }
