@@ -58,6 +58,18 @@ test('an edit never replaces what the editor has not seen', async () => {
   expect(await memory.readMemoryFile(agentId, 'a.md')).toBe(note('theirs'))
 })
 
+test('of two changes at the same moment one is saved, and the other is told so', async () => {
+  const { memory, agentId } = await memoryFixture()
+  await memory.writeMemoryFile(agentId, 'a.md', note('a'))
+  const write = (body: string) => memory.writeMemoryFile(agentId, 'a.md', note('a', body), note('a'))
+  const ends = await Promise.allSettled([write('mine'), write('theirs')])
+  expect(ends.find(({ status }) => status === 'rejected')).toMatchObject({
+    reason: { message: expect.stringMatching(/^This memory file changed while you were editing it/) },
+  })
+  const saved = ends[0]!.status === 'fulfilled' ? 'mine' : 'theirs'
+  expect(await memory.readMemoryFile(agentId, 'a.md')).toBe(note('a', saved))
+})
+
 test('what the memory rules refuse leaves no trace', async () => {
   const { memory, agentId, program, setFaults } = await memoryFixture()
   await memory.writeMemoryFile(agentId, 'a.md', note('a'))

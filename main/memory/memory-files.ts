@@ -6,7 +6,7 @@ import { Refusal } from '../../bridge/refusal.ts'
 import type { MemoryCommit, MemoryOverview } from '../../bridge/requests/memory.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { memoryOverview, overviewRequest } from './memory-overview.ts'
-import { describeMemoryError, isRefused } from './memory-refusal.ts'
+import { describeMemoryError, isMissed, isRefused } from './memory-refusal.ts'
 
 const MEMORY_COMMIT_TIMEOUT_MS = 120_000
 const LISTED_COMMITS = 50
@@ -47,10 +47,12 @@ export class MemoryFiles {
     if (typeof expected === 'string' && before !== expected) throw new Refusal(before === null ? GONE : CHANGED)
 
     const began = performance.now()
-    const body = { agent_id, path, content, commit_message: `Edit ${path} in Tallowmere` }
+    const body = { agent_id, path, content, expected, commit_message: `Edit ${path} in Tallowmere` }
     try {
       await this.#control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS)
     } catch (error) {
+      // The companion wrote there since the look above.
+      if (isMissed(error)) return this.writeMemoryFile(agent_id, givenPath, content, expected)
       const failure = describeMemoryError(error)
       if (isRefused(error)) await this.#putBack(agent_id, path, before, failure)
       throw failure

@@ -8,6 +8,9 @@ const PROBLEMS_START = 'Fix these problems:'
 
 export const isRefused = (failure: unknown) => REFUSAL.test(messageOf(failure))
 
+/** The file is another than was expected. */
+export const isMissed = (failure: unknown) => messageOf(failure).includes('was changed by somebody else at this moment')
+
 /** A failure whose message is fit to show: of a refusal it names the problems, any other it repeats. */
 export function describeMemoryError(failure: unknown): Error {
   const message = messageOf(failure)

@@ -46,7 +46,8 @@ export const memoryRequests: Handlers = {
     list(await runtime.store.memory(text(frame, 'agent_id')).list(frame.history_excerpts === true)),
   async write_memory_file({ runtime, frame }) {
     const memory = runtime.store.memory(text(frame, 'agent_id'))
-    await memory.write(text(frame, 'path'), text(frame, 'content'), optional(frame, 'commit_message'))
+    const expected = frame.expected === null ? null : optional(frame, 'expected')
+    await memory.write(text(frame, 'path'), text(frame, 'content'), optional(frame, 'commit_message'), expected)
     return {}
   },
   async delete_memory_file({ runtime, frame }) {

@@ -69,10 +69,10 @@ export interface Store {
   close(): Promise<void>
 }
 
-/** A missing agent, conversation or file; the message contains "not found". */
 /** Somebody else has changed the file since it was read. */
 export class ChangedMeanwhile extends Error {}
 
+/** A missing agent, conversation or file; the message contains "not found". */
 export class NotFound extends Error {}
 
 /** The main chat is `conversation_id` "default" and needs the agent's id; any other is found by its own id. */
