@@ -343,3 +343,26 @@ test('a size that the server tells with its first answer is in force at once', a
   const frames = await client.say(await chatWith('small'), 'Hello')
   expect(deltasOf(frames, 'usage_statistics')).toMatchObject([{ context_window: 16_384 }])
 })
+
+test.each([
+  [30, 'Noted.'],
+  [300, expect.stringContaining('Switch off connectors that you don’t need, or raise')],
+])('a connector with %i tools, and far more words, leaves room for the chat', async (count, said) => {
+  const { client, chatWith, chats } = await connected('ollama', '', ollama({ size: 16_384 }))
+  const chat = await chatWith('small')
+  // Some repeat in each tool what only a few of them need.
+  const parameters = {
+    type: 'object',
+    properties: { page: { type: 'string' } },
+    $defs: { block: { title: words(500) } },
+  }
+  const tools = Array.from({ length: count }, (_, index) => ({
+    name: `notes__${index}`,
+    description: 'Notes',
+    parameters,
+  }))
+  await client.request('runtime_external_tools_update', { runtime: chat, tools })
+  await client.say(chat, 'Hello')
+  expect((await client.history(chat)).at(-1)).toMatchObject({ content: said })
+  expect(chats().at(-1)!.body.tools.length).toBeGreaterThan(40)
+})

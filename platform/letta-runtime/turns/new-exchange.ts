@@ -29,7 +29,7 @@ import { permit } from './permit.ts'
 import { addresseeOf, asPlainTalk } from './plain-answers.ts'
 import { strangersPrompt, systemPrompt } from './prompt.ts'
 import type { Rights } from './rights.ts'
-import { isTight, littleRoom } from './small-models.ts'
+import { littleRoom } from './small-models.ts'
 import { changesMemory, isDirect, NOTES_CLOSED, ofRoom, roomOf, tellingOfStrangers } from './strangers-words.ts'
 import { changedSince, notesToTell, type ToldNotes } from './told-notes.ts'
 
@@ -174,10 +174,11 @@ export async function newExchange(
       const { limits, handle, title } = exchange.model
       if (!exchange.isTheirs || !limits) return undefined
       const inPart = space.readInPart()
+      if (inPart || !place.from) return inPart
       // What the person has set themselves is no news.
       const window = exchange.model.contextWindow
-      if (inPart || !place.from || !isTight(window)) return inPart
-      return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(title, window, limits.remedy) : undefined
+      const said = littleRoom(title, window, space.offered().length < tools.length, limits.remedy)
+      return said && runtime.tellsOnce(`${handle} ${window}`) ? said : undefined
     },
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),

@@ -1,4 +1,5 @@
 // Models at home often run with 4,096 tokens. What goes along with every message then leaves room for a talk.
+import { inPlainWords } from '../models/asking/sent-tools.ts'
 import type { ToolDescription } from '../models/model.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { Tool } from '../tools/tool.ts'
@@ -13,14 +14,19 @@ const TIGHT = 6_000
 const INSTRUCTIONS = 0.18
 const MEMORY = 0.15
 const TOOLS = 0.12
+/** Of any model's size: one connector may bring more than the whole of a model at home takes. */
+const MOST_TOOLS = 0.4
 
 const isSmall = (window: number) => window < ROOMY
 
-export const isTight = (window: number) => window < TIGHT
-
 /** For the person, who learns of it once: `remedy` says what they can do, as the end of a sentence. */
-export const littleRoom = (name: string, window: number, remedy: string) =>
-  `${name} runs with ${window.toLocaleString('en')} tokens, which is little for a companion: it has fewer tools and soon needs summaries. To give it more, ${remedy}.`
+export function littleRoom(name: string, window: number, lacksTools: boolean, remedy: string): string | undefined {
+  if (window < TIGHT)
+    return `${name} runs with ${window.toLocaleString('en')} tokens, which is little for a companion: it has fewer tools and soon needs summaries. To give it more, ${remedy}.`
+  return lacksTools && !isSmall(window)
+    ? `${name} has no room for all tools of your connectors, so some are missing. Switch off connectors that you don’t need, or ${remedy}.`
+    : undefined
+}
 
 /** How much of a memory's core belongs into each request, in tokens. */
 export const memoryShare = (window: number) => Math.floor(window * (isSmall(window) ? MEMORY : 0.25))
@@ -62,18 +68,30 @@ const isLent = ({ name, kind }: Tool) => kind === 'client' && name !== CHANNEL_T
  * clients name before their own, come last.
  */
 export function toolsFor(window: number, tools: Tool[]): ToolDescription[] {
-  if (!isSmall(window)) return [...tools.filter(tool => !isLent(tool)), ...tools.filter(isLent).toReversed()]
-  let left = window * TOOLS
-  return tools
-    .toSorted((one, other) => rankOf(one) - rankOf(other))
-    .map(inFewWords)
-    .filter(tool => {
-      const size = estimateTokens(JSON.stringify(tool))
-      if (size > left) return false
-      left -= size
-      return true
-    })
+  if (isSmall(window)) {
+    return fitting(tools.toSorted((one, other) => rankOf(one) - rankOf(other)).map(inFewWords), window * TOOLS)
+  }
+  const all = [...tools.filter(tool => !isLent(tool)), ...tools.filter(isLent).toReversed()]
+  const most = window * MOST_TOOLS
+  return fitting(all, most).length === all.length ? all : fitting(all.map(inPlain), most)
 }
+
+/** As many as take no more than so many tokens. */
+function fitting<Description extends ToolDescription>(tools: Description[], tokens: number): Description[] {
+  let left = tokens
+  return tools.filter(({ name, description, parameters }) => {
+    const size = estimateTokens(JSON.stringify({ name, description, parameters }))
+    if (size > left) return false
+    left -= size
+    return true
+  })
+}
+
+const inPlain = ({ name, description, parameters }: Tool): ToolDescription => ({
+  name,
+  description,
+  parameters: inPlainWords(parameters),
+})
 
 function inFewWords({ name, description, parameters }: Tool): ToolDescription {
   const [first = ''] = /^.*?[.;](?=\s|$)/s.exec(description) ?? [description]

@@ -18,9 +18,14 @@ export function sentTools(tools: ToolDescription[], isPlain = false): Tool[] {
   return tools
     .toSorted((one, other) => (one.name < other.name ? -1 : 1))
     .map(({ name, description, parameters }) => {
-      const whole = asOneRecord(parameters)
-      return { name, description, parameters: isPlain ? inPlainWords(whole, whole) : whole } as Tool
+      return { name, description, parameters: isPlain ? inPlainWords(parameters) : asOneRecord(parameters) } as Tool
     })
+}
+
+/** The arguments of a tool in words that every server takes. What it leaves out, such as a pattern, the tool still minds. */
+export function inPlainWords(parameters: Schema): Schema {
+  const whole = asOneRecord(parameters)
+  return { properties: {}, ...plain(whole, whole, [whole]) }
 }
 
 function asOneRecord(parameters: Schema): Schema {
@@ -44,28 +49,43 @@ function withItems(schema: unknown): unknown {
   return mended
 }
 
-/** Descriptions may hold themselves. */
-const DEEPEST = 8
-
-/** What it leaves out, such as a pattern, the tool itself still minds. */
-function inPlainWords(schema: unknown, whole: Schema, depth = 0): Schema {
-  if (!isSchema(schema) || depth > DEEPEST) return { type: 'string' }
-  const { $ref, anyOf, oneOf, allOf, properties, items, required, description, enum: choices } = schema
-  const inner = (other: unknown) => inPlainWords(other, whole, depth + 1)
+/** `within`: what of the `whole` it is part of, since a description may hold itself. */
+function plain(schema: unknown, whole: Schema, within: unknown[]): Schema {
+  if (!isSchema(schema)) return { type: 'string' }
+  const { $ref, anyOf, oneOf, allOf, ...own } = schema
+  const { properties, items, required, description, enum: choices = 'const' in own ? [own.const] : undefined } = own
+  const inner = (other: unknown) => plain(other, whole, within)
   const said = typeof description === 'string' ? { description } : {}
-  const named = typeof $ref === 'string' ? $ref.split('/').slice(1).reduce(stepInto, whole) : undefined
-  const forms = [named, anyOf, oneOf, allOf].flat().filter(isSchema)
-  const form = forms.find(({ type }) => type !== 'null')
-  if (form) return { ...inner(form), ...said }
-  const usual = properties ? 'object' : items ? 'array' : 'string'
-  const type = [schema.type].flat().find(type => typeof type === 'string' && type !== 'null') ?? usual
+  if (typeof $ref === 'string') {
+    const named = $ref.split('/').slice(1).reduce(stepInto, whole)
+    const isInItself = within.includes(named)
+    return { ...(isInItself ? { type: 'object' } : plain(named, whole, [...within, named])), ...said }
+  }
+  const forms = [anyOf, oneOf, allOf].flat().filter(form => isSchema(form) && form.type !== 'null')
+  if (forms.length > 0) return { ...forms.map(form => inner({ ...own, ...(form as Schema) })).reduce(either), ...said }
+  const usual = properties ? 'object' : items ? 'array' : typeof [choices].flat()[0] === 'number' ? 'number' : 'string'
+  const type = [own.type].flat().find(type => typeof type === 'string' && type !== 'null') ?? usual
   if (type === 'array') return { type, ...said, items: inner(items) }
   if (type === 'object') {
     const fields = Object.entries(properties ?? {}).map(([name, field]) => [name, inner(field)])
+    // Without any it may hold whatever there is; an empty list would mean that it stays empty.
+    if (fields.length === 0) return { type, ...said }
     return { type, ...said, properties: Object.fromEntries(fields), ...(Array.isArray(required) && { required }) }
   }
   const areWords = type === 'string' && Array.isArray(choices) && choices.every(choice => typeof choice === 'string')
   return { type, ...said, ...(areWords && { enum: choices }) }
+}
+
+/** What has one form or the other: of records the fields of both. */
+function either(one: Schema, other: Schema): Schema {
+  if (one.type !== other.type) return one
+  const { required: _, enum: choices, ...kept } = one
+  if (choices && other.enum) return { ...kept, enum: [...new Set([choices, other.enum].flat())] }
+  if (!isSchema(one.properties) || !isSchema(other.properties)) return kept
+  const properties = { ...other.properties, ...one.properties }
+  for (const [name, field] of Object.entries(other.properties))
+    properties[name] = either(properties[name] as Schema, field as Schema)
+  return { ...kept, properties }
 }
 
 const stepInto = (schema: unknown, name: string) => (isSchema(schema) ? schema[name] : undefined)

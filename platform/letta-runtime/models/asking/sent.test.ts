@@ -69,24 +69,33 @@ test('for a server that can’t read every rule, tools are described in plain wo
       kind: { type: ['string', 'null'], enum: ['a', 'b'] },
       size: { description: 'Any' },
       ids: { items: { type: 'integer', exclusiveMinimum: 0 } },
+      fields: { type: 'object', additionalProperties: { type: 'string' } },
+      by: { properties: { id: {}, url: {} }, anyOf: [{ required: ['id'] }, { required: ['url'] }] },
+      to: {
+        oneOf: [{ properties: { kind: { const: 'page' } } }, { properties: { kind: { const: 'site' }, url: {} } }],
+      },
     },
     required: ['when'],
     additionalProperties: false,
-    $defs: { place: { properties: { in: { $ref: '#/$defs/place' } } } },
+    $defs: { place: { properties: { in: { $ref: '#/$defs/place' }, or: { $ref: '#/$defs/place' } } } },
   }
   const [tool] = sentTools([{ name: 'search', description: '', parameters }], true)
-  expect(tool!.parameters).toMatchObject({
+  const any = { type: 'string' }
+  expect(tool!.parameters).toEqual({
     type: 'object',
     properties: {
       when: { type: 'string', description: 'From' },
-      of: { type: 'object', properties: { in: { type: 'object' } } },
+      of: { type: 'object', properties: { in: { type: 'object' }, or: { type: 'object' } } },
       kind: { type: 'string', enum: ['a', 'b'] },
       size: { type: 'string', description: 'Any' },
       ids: { type: 'array', items: { type: 'integer' } },
+      // Whatever there is; "properties: {}" would let a server's grammar take nothing at all.
+      fields: { type: 'object' },
+      by: { type: 'object', properties: { id: any, url: any } },
+      to: { type: 'object', properties: { kind: { type: 'string', enum: ['page', 'site'] }, url: any } },
     },
     required: ['when'],
   })
-  expect(JSON.stringify(tool)).not.toMatch(/pattern|maxLength|Minimum|additional|\$|null/)
 })
 
 test.each([
