@@ -1,17 +1,7 @@
 import type { Options } from 'react-markdown'
 import remarkCjkFriendly from 'remark-cjk-friendly'
 import remarkGfm from 'remark-gfm'
-
-interface Node {
-  type: string
-  value?: string
-  url?: string
-  lang?: string
-  /** Of a numbered list. */
-  start?: number | null
-  children?: Node[]
-  data?: { hProperties?: Record<string, string> }
-}
+import { keepAsWritten, type Node } from './as-written.ts'
 
 /** Nobody writes so, and what is nested without end can be neither drawn nor read. */
 const DEEPEST = 100
@@ -40,13 +30,11 @@ const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 /** Each block reads from the side where its own language begins; code always from the left. */
 function findDirections({ children = [] }: Node): void {
   for (const child of children) {
-    if (HAS_DIRECTION.includes(child.type)) child.data = { hProperties: { dir: 'auto' } }
+    const has = child.data?.hProperties
+    if (HAS_DIRECTION.includes(child.type)) child.data = { hProperties: { dir: 'auto', ...has } }
     else if (HOLDS_DIRECTIONS.includes(child.type)) {
       const isFromRight = FROM_THE_RIGHT.test(firstLetter(child) ?? '')
-      child.data = { hProperties: { dir: isFromRight ? 'rtl' : 'ltr' } }
-      // "1984. I like that novel." makes a list of one, whose number needs its place.
-      const last = (child.start ?? 0) + (child.children?.length ?? 0) - 1
-      if (last > 99) child.data.hProperties!.style = `--digits: ${String(last).length}`
+      child.data = { hProperties: { dir: isFromRight ? 'rtl' : 'ltr', ...has } }
     }
     findDirections(child)
   }
@@ -79,8 +67,9 @@ function endAddresses(node: Node): void {
   })
 }
 
-const adapt = (tree: Node) => {
+const adapt = (tree: Node, file: object) => {
   showHtml(tree)
+  keepAsWritten(tree, String(file))
   findDirections(tree)
   endAddresses(tree)
 }

@@ -190,9 +190,26 @@ test.each([
     '<p dir="auto">잠은 7~8시간, 운동은 주 3~4회, not <del>5</del></p>',
   ],
   ['years', '1984. A novel.', '<ol start="1984" dir="ltr" style="--digits: 4;">\n<li dir="auto">A novel.</li>\n</ol>'],
+  [
+    'dates',
+    '12. Mai\n3. Juni\n4. Juli\n\n1) a\n1) b',
+    '<ol start="12" dir="ltr">\n<li dir="auto">Mai</li>\n<li dir="auto" value="3">Juni</li>\n<li dir="auto">Juli</li>\n</ol>\n' +
+      '<ol dir="ltr">\n<li dir="auto">a</li>\n<li dir="auto" value="1">b</li>\n</ol>',
+  ],
+  ['calculations', '2*3*4 *is* 24', '<p dir="auto">2*3*4 <em>is</em> 24</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
   const { container } = await show({ kind: 'assistant', key: 'a', text })
   expect(container.querySelector('.markdown')!.innerHTML).toBe(html)
+})
+
+test.each([
+  ['the sources that no sentence names', 'It is so.\n\n[1]: https://a.example/b "The book"\n[^2]: **Ana**, 1999'],
+  ['a conversation', '[Ana]: Yes\n[Tim]: No.\n\n[Ana]: Why not?'],
+  ['cells without a heading', '| Day | What |\n|-|-|\n| Monday | Choir | 18:00 |'],
+])('%s are shown', async (_, text) => {
+  const { container } = await show({ kind: 'assistant', key: 'a', text })
+  const words = (from: string) => from.match(/[\w./]+/g)
+  expect(words(container.querySelector('.markdown')!.innerHTML.replace(/<[^>]+>/g, ' '))).toEqual(words(text))
 })
 
 test('links of a text do what they can, and say what they cannot', async () => {

@@ -1,0 +1,89 @@
+// Markdown counts, hides and cuts off what it takes for its own. In what people and companions write, that is dates,
+// sources and calculations: here they come back as they were written.
+export interface Node {
+  type: string
+  value?: string
+  url?: string
+  lang?: string
+  /** Of a numbered list. */
+  start?: number | null
+  /** Of a table's columns. */
+  align?: (string | null)[]
+  /** Of references and what they lead to. */
+  identifier?: string
+  label?: string
+  position?: { start: { offset: number }; end: { offset: number } }
+  children?: Node[]
+  data?: { hProperties?: Record<string, string> }
+}
+
+const text = (value: string): Node => ({ type: 'text', value })
+
+export function keepAsWritten(tree: Node, source: string): void {
+  const wanted = new Set<string>()
+  findReferences(tree, wanted)
+  const keep = (node: Node): void => {
+    node.children = node.children?.flatMap(child => {
+      keep(child)
+      if (child.type === 'list' && typeof child.start === 'number') keepNumbers(child, source)
+      if (child.type === 'table') keepCells(child)
+      if (child.type === 'emphasis') return keepStars(child, source)
+      if (child.type === 'footnoteDefinition' && !wanted.delete(`^${child.identifier}`)) return footnote(child)
+      if (child.type === 'definition' && !(isAddress(child) && wanted.delete(child.identifier!))) {
+        return definition(source.slice(...placeOf(child)))
+      }
+      return child
+    })
+  }
+  keep(tree)
+}
+
+const placeOf = ({ position }: Node): [from: number, to: number] => [position!.start.offset, position!.end.offset]
+
+function findReferences(node: Node, wanted: Set<string>): void {
+  if (node.type === 'footnoteReference') wanted.add(`^${node.identifier}`)
+  if (node.type === 'linkReference' || node.type === 'imageReference') wanted.add(node.identifier!)
+  for (const child of node.children ?? []) findReferences(child, wanted)
+}
+
+/** "12. May" and "3. June" below one another aren't the 12th and the 13th of anything. */
+function keepNumbers(list: Node, source: string): void {
+  let next = list.start!
+  let last = next
+  for (const item of list.children!) {
+    const number = Number.parseInt(source.slice(placeOf(item)[0]), 10)
+    if (number !== next) item.data = { hProperties: { value: `${number}` } }
+    next = number + 1
+    last = Math.max(last, number)
+  }
+  // Longer ones need their place.
+  if (last > 99) list.data = { hProperties: { style: `--digits: ${`${last}`.length}` } }
+}
+
+/** Behind the last heading, too. */
+function keepCells({ align, children = [] }: Node): void {
+  for (const row of children) while (align!.length < row.children!.length) align!.push(null)
+}
+
+/** "2*3*4" is 24. */
+function keepStars(emphasis: Node, source: string): Node | Node[] {
+  const [from, to] = placeOf(emphasis)
+  const isProduct = source[from] === '*' && /\d/.test(source[from - 1] ?? '') && /\d/.test(source[to] ?? '')
+  return isProduct ? [text('*'), ...emphasis.children!, text('*')] : emphasis
+}
+
+/** In "[Ana]: Yes" there is none. */
+const isAddress = ({ url = '' }: Node) => /[:/#]|\.\w/.test(url)
+
+function definition(written: string): Node {
+  const [before, url, after] = written.split(/(https?:\/\/[^\s<>]+)/)
+  const link = url ? [{ type: 'link', url, children: [text(url)] }, text(after!)] : []
+  return { type: 'paragraph', children: [text(before!), ...link] }
+}
+
+function footnote({ label, children = [] }: Node): Node[] {
+  const mark = text(`[^${label}]: `)
+  const [first, ...rest] = children
+  if (first?.type !== 'paragraph') return [{ type: 'paragraph', children: [mark] }, ...children]
+  return [{ ...first, children: [mark, ...first.children!] }, ...rest]
+}
