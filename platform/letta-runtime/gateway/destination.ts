@@ -20,9 +20,12 @@ export interface Destination extends ChatAddress {
 export const given = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? `${value}`.trim() : ''
 
+/** What models write that fill in every field. */
+const NO_ID = /^(?:0|none|null|undefined|n\/a)$/i
+
 /** Ids become parts of addresses. */
 export function idIn(input: Json, key: string): string {
-  const id = given(input[key])
+  const id = given(input[key]).replace(NO_ID, '')
   if (id !== '' && !/^-?\d+$/.test(id)) throw new Error(`"${key}" must be an id of digits.`)
   return id
 }
@@ -45,7 +48,7 @@ export async function destinationOf(channels: Channel[], call: ChannelCallFrame)
   const isRouted = channel.routes.ofChat(account.accountId, chatId).some(route => route.agentId === agentId)
   if (call.origin_only && !origin) {
     throw new Error(
-      'While you answer a message from Telegram or Discord, you can write only to the chat that it came from.',
+      'While you answer a message from Telegram or Discord, you can write only to the chat that it came from. Leave out “chat_id” and “thread_id”.',
     )
   }
   // The person may have shut the door while the answer was being written.

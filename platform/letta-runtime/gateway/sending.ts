@@ -87,7 +87,8 @@ async function planOf(platform: Platform, place: Destination, input: Json, signa
       const emoji = given(input.emoji)
       if (!messageId || !emoji) throw new Error('A reaction needs "emoji" and "message_id".')
       const remove = input.remove === true
-      const done = `${name} took the ${remove ? 'removal of the ' : ''}reaction.`
+      const alone = message && ' Your “message” wasn’t sent: that takes a call with the action "send".'
+      const done = `${name} took the ${remove ? 'removal of the ' : ''}reaction.${alone}`
       return { steps: [() => platform.react(to, messageId, emoji, remove)], done }
     }
     case 'upload-file': {

@@ -147,6 +147,15 @@ test('long texts, files and reactions go out, and a result says what Telegram sa
   await person.say(chat, `${say(long)}\n!say Once more.\n${say(long)}`)
   expect(bot.sent.slice(before).map(({ text }) => text.length)).toEqual([4000])
   expect(await outcome('Who?', { chat_id: 99 })).toEqual(['error', 'Telegram refused: Bad Request: chat not found'])
+  // From models that fill in every field.
+  const filled = { chat_id: 'null', thread_id: 0, message_id: 'none' }
+  expect((await outcome('Hello', filled)).slice(2)).toEqual(['text 5'])
+  const reaction = { action: 'react', emoji: '👍', ...filled, message_id: messageId }
+  expect(await outcome('Glad to help', reaction)).toEqual([
+    'success',
+    expect.stringContaining('“message” wasn’t sent'),
+    'reaction 2',
+  ])
 })
 
 test('a start fails in words that can be told apart, and no token is ever said', async () => {
