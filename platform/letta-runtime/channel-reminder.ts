@@ -7,10 +7,13 @@ export const NOT_SENT =
   '<system-reminder>Your last words haven’t been sent: your ordinary text stays here. If they’re meant for somebody on Telegram or Discord, send them with the MessageChannel tool now. Otherwise answer only “Nothing to send.”</system-reminder>'
 
 /** It keeps silent on purpose; many a model adds why. */
-export const staysSilent = (text: string) => /(?:^|[.!?\n])\W*nothing to send\b/i.test(text)
+export const staysSilent = (text: string) => /(?:^|[.!?\n])[^.!?\n]{0,20}\bnothing (?:\w+ )?to send\b/i.test(text)
 
 /** It says nothing but that. */
 export const saysNothing = (text: string) => /^\W*nothing to send\W*$/i.test(text)
+
+/** For people who would wait for the rest. */
+export const STOPPED = '(I got stuck and stopped here, so something may be missing. Write again if you still need it.)'
 
 /** Ends the result of a send that failed on its way: some of it has reached people. */
 export const SENT_IN_PART = 'pieces had been sent; don’t repeat them.'

@@ -65,14 +65,26 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   const look = chatStream([chatCall('', 'LS', {})], 'tool_calls')
   const other = send({ chat_id: '5' })
   const moment = send({ message: 'One moment.' })
+  const momentAndLook = chatStream(
+    [
+      chatCall('moment', 'MessageChannel', { channel: 'telegram', message: 'One moment.' }),
+      chatCall('look', 'LS', {}, { index: 1 }),
+    ],
+    'tool_calls',
+  )
+  const note = chatStream([chatCall('', 'memory_insert', { path: 'ana.md', text: 'Hm.', description: 'Ana' })])
   const words = says('In words.')
   const thought = chatStream([{ reasoning_content: 'Hello Ana!' }])
   let answers: Reply[] = []
+  const helper = Promise.withResolvers<Reply>()
   const { url, chats } = await playProvider({
     '/v1/models': listOf({ id: 'small', meta: { n_ctx: 32_768 } }),
-    '/chat/completions': ({ body }) => (body.tools ? answers.shift()! : says('A summary.')),
+    '/chat/completions'({ body }) {
+      if (body.messages.at(-1).content.includes('Find the tide')) return helper.promise
+      return body.tools ? answers.shift()! : says('A summary.')
+    },
   })
-  const { gateway, telegram, person, chat } = await newStage()
+  const { gateway, telegram, discord, person, chat } = await newStage()
   const bot = telegram.newBot()
   const patch = { dm_policy: 'allowlist', allowed_users: [`${ana.id}`], display_name: 'Wren' }
   await gateway.addBot('telegram', bot.token, chat, patch)
@@ -93,11 +105,24 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
     [[look, thought, send({}), words], ['Sent.']],
     [[words, says('Nothing to send.')], []],
     [[words, says('OK. Nothing to send: Ana only said thanks.')], []],
+    [[words, says('There’s nothing more to send.')], []],
     [[says('No. Nothing to send today.'), send({}), words], ['Sent.']],
     [[words, words], [expect.stringContaining('couldn’t be answered')]],
     [
       [moment, look, words, send({}), words],
       ['One moment.', 'Sent.'],
+    ],
+    [
+      [momentAndLook, words, send({}), words],
+      ['One moment.', 'Sent.'],
+    ],
+    [
+      [moment, look, note, words, send({}), words],
+      ['One moment.', 'Sent.'],
+    ],
+    [
+      [send({ action: 'react', emoji: '👍' }), words, send({}), words],
+      ['👍', 'Sent.'],
     ],
     [[moment, look, words, words], ['One moment.']],
     [[moment, words], ['One moment.']],
@@ -112,12 +137,29 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
     expect(answers).toEqual([])
   }
 
+  // A helper's report begins a turn of its own.
+  const task = { description: 'Tide', prompt: 'Find the tide', run_in_background: true }
+  const sendsHelper = chatStream([chatCall('', 'Task', task)], 'tool_calls')
+  const before = await turn([moment, sendsHelper, says('Nothing to send.')], () => bot.write(ana, 'When is high tide?'))
+  await turn([refusal(400, 'No.')], () => helper.resolve(says('At six.')))
+  await soon(() => bot.textsIn(ana.id).slice(before)).toEqual([
+    'One moment.',
+    expect.stringContaining('something may be missing'),
+  ])
+
+  // With full permissions it may write elsewhere, which answers nobody here.
+  const second = discord.newBot()
+  const [plans] = second.join('Garden', 'plans').channels
+  await gateway.addBot('discord', second.token, chat, { config: { default_permission_mode: 'unrestricted' } })
+  const toPlans = send({ channel: 'discord', chat_id: plans })
+  await turn([toPlans, words, send({ channel: 'discord' }), words], () => second.write(ana, 'Tell the others'))
+  expect([second.textsIn(plans), second.textsIn(second.directChat(ana))]).toEqual([['Sent.'], ['Sent.']])
+
   // What it has sent may be summarised by the time it ends.
   const long = Array.from({ length: 4_000 }, (_, index) => `word${index}`).join(' ')
   const looks = [1, 2, 3, 4].map(() => chatStream([{ content: long }, chatCall('', 'LS', {})], 'tool_calls'))
-  const note = chatStream([chatCall('', 'memory_insert', { path: 'ana.md', text: 'Hm.', description: 'Ana' })])
   const from = person.frames.length
-  await turn([send({}), ...looks, note, words], () => bot.write(ana, 'Hello'))
+  await turn([send({}), ...looks, words, says('Nothing to send.')], () => bot.write(ana, 'Hello'))
   expect(await person.frame(({ type }) => type === 'turn_finished', from)).toMatchObject({ success: true })
   expect(JSON.stringify(chats().at(-1)!.body.messages)).toContain('A summary.')
 

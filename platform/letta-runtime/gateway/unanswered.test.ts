@@ -45,6 +45,22 @@ test('whoever gets no answer hears so once, and not why; who only waits for the 
   await soon(() => bot.textsIn(bo.id)).toEqual(['Wait', NO_ANSWER, NO_ANSWER])
 })
 
+test('whoever was told "One moment." hears when the rest won’t come, however that ends', async () => {
+  const { bot, person, chat, stage } = await household()
+  const waits = `${say('One moment.')}\n!call LS {}\n!silent`
+  const STUCK = expect.stringContaining('something may be missing')
+  bot.write(ana, waits)
+  await soon(() => stage.texts('tool_return_message')).toHaveLength(2)
+  await person.request('abort', { runtime: chat })
+  await soon(() => bot.textsIn(ana.id)).toEqual(['One moment.', STUCK])
+  bot.write(bo, waits)
+  await soon(() => stage.texts('tool_return_message')).toHaveLength(4)
+  await Promise.all([stage.gateway.end('SIGKILL'), stage.server.end('SIGKILL')])
+  await stage.startRuntimeAgain()
+  await stage.startGatewayAgain()
+  await soon(() => bot.textsIn(bo.id)).toEqual(['One moment.', STUCK])
+})
+
 test('whoever writes while the person is asked something hears that it takes time', async () => {
   const { bot, person, chat } = await household()
   const tools = [

@@ -1,4 +1,5 @@
 // Whoever writes to a bot hears when the answer takes long, and when none will come. Never why: that is the person's.
+import { STOPPED } from '../channel-reminder.ts'
 import { record } from '../requests.ts'
 import type { Channel } from './channel.ts'
 import { isStillHeard } from './destination.ts'
@@ -42,7 +43,8 @@ export class Unanswered {
     if (!asked || !this.#hasBot(about)) return
     if (state === 'waits') {
       if (asked.putOff(about)) this.#tell(about, PUT_OFF)
-    } else if (state === 'unanswered') this.#end(about)
+    } else if (state === 'unfinished') asked.reopen(about, { isBegun: true })
+    else if (state === 'unanswered') this.#end(about)
     else asked.settle(about)
   }
 
@@ -74,10 +76,10 @@ export class Unanswered {
   #tellOnce(origin: Origin): void {
     for (const [key, at] of this.#toldAt) if (Date.now() - at >= ONCE_IN_MS) this.#toldAt.delete(key)
     const key = `${origin.accountId} ${origin.chatId} ${origin.threadId} ${origin.senderId}`
-    const askedAt = this.#channelOf(origin)!.asked.at(origin)
+    const { at: askedAt = 0, isBegun } = this.#channelOf(origin)!.asked.find(origin) ?? {}
     if (askedAt <= (this.#toldAt.get(key) ?? -1)) return
     this.#toldAt.set(key, Date.now())
-    this.#tell(origin, NO_ANSWER)
+    this.#tell(origin, isBegun ? STOPPED : NO_ANSWER)
   }
 
   #tell(origin: Origin, words: string): void {

@@ -172,8 +172,8 @@ export interface GuestStateFrame {
   type: 'guest_state'
   agent_id: string
   origin: Json
-  /** "done": the companion ended its turn, with or without an answer. */
-  state: 'waits' | 'done' | 'unanswered'
+  /** "unfinished": what they were told isn't all. "done": the companion ended its turn, with or without an answer. */
+  state: 'waits' | 'unfinished' | 'done' | 'unanswered'
 }
 
 export type PushedFrame =

@@ -23,9 +23,6 @@ export const SENT_ALREADY =
 export const SENT_ENOUGH =
   'This wasn’t sent: you have sent as many messages to this chat as one turn may. End your turn now. What is still to be said can wait until somebody writes again.'
 
-/** For people elsewhere, who would wait for the rest. */
-export const STOPPED = '(I got stuck and stopped here, so something may be missing. Write again if you still need it.)'
-
 /** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
 const GATEWAY_PATIENCE_MS = 30_000
 

@@ -2,7 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { NOT_SENT, SENT_IN_PART, saysNothing, staysSilent } from '../channel-reminder.ts'
+import { NOT_SENT, SENT_IN_PART, STOPPED, saysNothing, staysSilent } from '../channel-reminder.ts'
 import {
   CutOff,
   type Model,
@@ -24,7 +24,7 @@ import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolKind, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething, type PlaceInOrder } from './call-order.ts'
-import { CHANNEL_TOOL, STOPPED, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
@@ -87,6 +87,10 @@ export interface Exchange {
   addressee(): object | undefined
   /** Who waits there: whoever has asked, or the person for what a schedule is to send them. */
   awaitedBy(): 'sender' | 'person' | undefined
+  /** It answers no message of theirs but a helper's report, and nobody else tells them that it failed. */
+  isReport: boolean
+  /** Whoever has asked is told should it end without another word to them, however that comes. */
+  owesMore(): void
   /** Where the answer belongs, when the model can't make that call itself. */
   sendsTo(): object | undefined
   /** The messages as the model has room for them. */
@@ -159,7 +163,7 @@ export async function converse(exchange: Exchange): Promise<void> {
         continue
       }
       exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
-      await repeats.findChats(calls, exchange.tools, exchange.contextFor)
+      await repeats.findChats(calls, exchange.tools, exchange.contextFor, exchange.addressee())
       const order = new CallOrder()
       const before = exchange.messages.length
       const outcomes = await Promise.allSettled(
@@ -172,7 +176,12 @@ export async function converse(exchange: Exchange): Promise<void> {
       )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
-      for (const result of exchange.messages.slice(before)) told = toldAfter(result, exchange.tools, told)
+      const sent = sentBy(calls, exchange.messages.slice(before))
+      if (sent.some(repeats.isAnswer)) told = 'all'
+      // They have seen a reaction at most.
+      else if (sent.length > 0 && told === 'nothing') told = 'less'
+      if (told !== 'nothing' && calls.some(call => looksFurther(call, exchange.tools))) told = 'less'
+      if (told === 'less') exchange.owesMore()
       if (isSent) return unsentOf(exchange, '', told) === 'all' ? await endUnsent(exchange) : undefined
       const circle = repeats.endAnswer(calls)
       if (circle?.isSaid)
@@ -180,7 +189,9 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (circle) await giveUp(exchange, `${title} went on making the same call of ${circle.name}, and was stopped.`)
     }
   } catch (error) {
-    if (!exchange.signal.aborted && (error instanceof GivenUp || told === 'less')) await tellOfBreak(exchange)
+    const isOwed = told === 'less' || (told === 'nothing' && exchange.isReport)
+    if (!exchange.signal.aborted && (error instanceof GivenUp || (isOwed && exchange.awaitedBy())))
+      await tellOfBreak(exchange)
     throw error
   } finally {
     clearInterval(living)
@@ -239,22 +250,25 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/** What people elsewhere know of the turn; "less" once it has looked further since. */
+/** What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. */
 type Told = 'nothing' | 'all' | 'less'
 
 /** After these a model mostly says no more than that it is done. */
 const WRITES: ToolKind[] = ['memory', 'edit']
 
-/** Noted at each step: in a long turn the messages themselves may be summarised. */
-function toldAfter(result: StoredMessage, tools: Tool[], told: Told): Told {
-  if (result.role !== 'toolResult') return told
-  if (result.toolName === CHANNEL_TOOL) {
+function looksFurther(call: ToolCallPart, tools: Tool[]): boolean {
+  const tool = tools.find(({ name }) => name === call.name)
+  return tool !== undefined && tool.name !== CHANNEL_TOOL && !WRITES.includes(tool.kind)
+}
+
+/** Which of the calls have reached people, at least in part. */
+function sentBy(calls: ToolCallPart[], results: StoredMessage[]): ToolCallPart[] {
+  const left = results.flatMap(result => {
+    if (result.role !== 'toolResult' || result.toolName !== CHANNEL_TOOL) return []
     const hasLeft = !result.isError || [UNCONFIRMED, SENT_IN_PART].some(sent => plainText(result).includes(sent))
-    return hasLeft ? 'all' : told
-  }
-  const tool = tools.find(({ name }) => name === result.toolName)
-  if (told === 'nothing' || !tool) return told
-  return WRITES.includes(tool.kind) ? 'all' : 'less'
+    return hasLeft ? result.toolCallId : []
+  })
+  return calls.filter(({ id }) => left.includes(id))
 }
 
 /**

@@ -211,6 +211,11 @@ export async function newExchange(
       if (!place.guest) return place.scheduled?.includes(MAY_STAY_QUIET) ? undefined : 'person'
       return place.guest.origin.isQuestion === true ? 'sender' : undefined
     },
+    isReport: place.guest !== undefined && place.from === null,
+    owesMore() {
+      if (exchange.isReport || exchange.awaitedBy() !== 'sender') return
+      runtime.channelTool.tellOf({ agent_id: agent.id, origin: place.guest!.origin, state: 'unfinished' })
+    },
     sendsTo: () => (lacksChannelTool() ? exchange.addressee() : undefined),
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {

@@ -65,6 +65,8 @@ interface Made {
 
 export class Repeats {
   private readonly chats = new WeakMap<ToolCallPart, string>()
+  /** The chat of those who wait for an answer. */
+  private answered: string | undefined
   /** Chats for which the last message was one too many. */
   private readonly unsent = new Set<string>()
   private readonly words = new WeakMap<ToolCallPart, string>()
@@ -92,14 +94,29 @@ export class Repeats {
     calls: ToolCallPart[],
     tools: Tool[],
     contextFor: (call: ToolCallPart) => ToolContext,
+    addressee: object | undefined,
   ): Promise<void> {
     const tool = tools.find(({ name }) => name === CHANNEL_TOOL)
+    const chatOf = (call: ToolCallPart) =>
+      tool?.leadsTo?.(call.arguments, contextFor(call)).catch(() => undefined) ?? undefined
     const find = async (call: ToolCallPart) => {
-      const chat = await tool?.leadsTo?.(call.arguments, contextFor(call)).catch(() => undefined)
+      const chat = await chatOf(call)
       if (chat) this.chats.set(call, chat)
     }
-    await Promise.all(calls.filter(isMessage).map(find))
+    const messages = calls.filter(isMessage)
+    if (messages.length > 0 && addressee)
+      this.answered ??= await chatOf({
+        type: 'toolCall',
+        id: 'answer',
+        name: CHANNEL_TOOL,
+        arguments: { ...addressee },
+      })
+    await Promise.all(messages.map(find))
   }
+
+  /** Whether it writes to those who wait, as far as that is known. */
+  isAnswer = (call: ToolCallPart) =>
+    isMessage(call) && (this.answered === undefined || (this.chats.get(call) ?? this.answered) === this.answered)
 
   /** Why the call isn't made, for the model. To be asked in the order of the calls, and before any of them has ended. */
   refusal(call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {

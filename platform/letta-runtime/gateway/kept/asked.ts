@@ -9,6 +9,8 @@ interface Question {
   at?: number
   /** Its sender knows that the answer takes time. */
   isPutOff?: boolean
+  /** Its sender has had a first word, and waits for the rest. */
+  isBegun?: boolean
   /** Nothing is to be told any more. It is remembered, since a gateway that died passes on its last messages again. */
   isSettled?: boolean
 }
@@ -32,15 +34,14 @@ export class Asked {
   }
 
   add(origin: Origin): void {
-    if (!this.#all.some(known => isSame(known.origin, origin))) this.#keep([...this.#all, { origin, at: Date.now() }])
+    if (!this.find(origin)) this.#keep([...this.#all, { origin, at: Date.now() }])
   }
 
-  /** When it was passed on. */
-  at = (origin: Origin): number => this.#all.find(known => isSame(known.origin, origin))?.at ?? 0
+  find = (origin: Origin): Readonly<Question> | undefined => this.#all.find(known => isSame(known.origin, origin))
 
   /** Gives whether its sender still waited. */
   settle(origin: Origin): boolean {
-    const question = this.#all.find(known => isSame(known.origin, origin))
+    const question = this.find(origin)
     if (!question || question.isSettled) return false
     const settled = this.#all.filter(({ isSettled }) => isSettled)
     const gone = settled.slice(0, Math.max(settled.length + 1 - REMEMBERED, 0))
@@ -54,8 +55,9 @@ export class Asked {
     this.#keep(this.#all.filter(known => known.isSettled || !isSame(known.origin, origin)))
   }
 
-  reopen(origin: Origin): void {
-    this.#keep(this.#all.map(known => (isSame(known.origin, origin) ? { ...known, isSettled: false } : known)))
+  reopen(origin: Origin, more: Pick<Question, 'isBegun'> = {}): void {
+    if (!this.find(origin)?.isSettled) return
+    this.#keep(this.#all.map(known => (isSame(known.origin, origin) ? { ...known, ...more, isSettled: false } : known)))
   }
 
   /** Gives whether the chat still has to be told: once, until its questions are settled. */
