@@ -192,6 +192,23 @@ test('a note is written anew or deleted only by who knows what others have added
   expect(await one('Memory', { path: 'leo' })).toBe('There is no file leo.md in the memory. There is people/leo.md.')
 })
 
+test('a description that was given stays, and who corrects the note hears of it', async () => {
+  const { memory, put } = await localCompanion()
+  await memory.write('people/MEMORY.md', '# People', 'An index')
+  const context = contextOf(memory)
+  const call = (name: string, input: Input) =>
+    memoryTools.find(tool => tool.name === name)!.run({ path: 'people/leo', ...input }, context)
+  await call('memory_insert', { text: 'My brother Leo lives in Graz.', description: 'My brother Leo' })
+  const told = 'Saved people/leo.md. Its description is still “My brother Leo”.'
+  expect(await call('memory_replace', { old_string: 'Graz', new_string: 'Bern' })).toBe(told)
+  expect(await call('memory_rethink', { content: 'Lives in Rome.' })).toBe(told)
+  expect(await memory.read('people/leo.md')).toBe('---\nname: leo\ndescription: My brother Leo\n---\n\nLives in Rome.')
+  // By itself it is how the note begins, also after somebody has added a line by hand.
+  put('people/leo.md', '---\nname: leo\ndescription: Leo sails.\n---\n\nLeo sails.\nHe cooks.\n')
+  expect(await call('memory_replace', { old_string: 'sails', new_string: 'dives' })).toBe('Saved people/leo.md.')
+  expect(await memory.read('people/leo.md')).toContain('description: Leo dives. He cooks.\n')
+})
+
 test('a text that brings its own front matter gets no second one', async () => {
   const { memory } = await localCompanion()
   const context = contextOf(memory)

@@ -271,13 +271,24 @@ const beginningOf = (text: string) =>
     .toWellFormed()
     .replace(/^[\s"']+|[\s"']+$/g, '')
 
-/** Where nobody has said what a note is about, its description is how it begins, and changes with it. */
+/** Whether nobody has said what a note is about: its description is how it begins, or began before lines were added. */
+const isBeginning = (about: string, { body }: FrontMatter) =>
+  body.split('\n', 20).some((_, last, lines) => beginningOf(lines.slice(0, last + 1).join('\n')) === about)
+
+/** Such a description changes with its note. */
 function withBeginning(text: string, before: string): string {
   const [now, old] = [text, before].map(frontOf)
   const about = old?.fields.description
-  if (!now || !about || now.fields.description !== about || !beginningOf(old.body).startsWith(about)) return text
+  if (!now || !about || now.fields.description !== about || !isBeginning(about, old)) return text
   const front = text.slice(0, text.length - now.body.length)
   return front.replace(`description: ${about}`, () => `description: ${beginningOf(now.body) || about}`) + now.body
+}
+
+/** Of a note in a folder prompts have nothing else, and it may no longer hold. */
+function givenDescription(file: string, text: string): string {
+  const front = kindOf(file) === 'markdown' && file.includes('/') ? frontOf(text) : null
+  const about = front?.fields.description
+  return about && !isBeginning(about, front) ? ` Its description is still “${about}”.` : ''
 }
 
 /** Those that the text has by itself stay as they are. */
@@ -321,7 +332,7 @@ async function save(
     throw unchanged(error)
   }
   await changedNote(file, content, knowledge, context)
-  return `Saved ${file}.`
+  return `Saved ${file}.${before === null ? '' : givenDescription(file, content)}`
 }
 
 const changes = new WeakMap<Memory, OneAtATime>()
