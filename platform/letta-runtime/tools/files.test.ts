@@ -189,6 +189,11 @@ test('a PDF isn’t replaced by the text that was read of it, and a program that
   const { cwd, run } = folder({ 'bill.pdf': '%PDF-1.4\n42 euros', 'read.py': 'SIGN = "%PDF-"' })
   expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')
   await expect(run('Write', { file_path: 'bill.pdf', content: '43 euros' })).rejects.toThrow('Write to another file')
+  const edit = { file_path: 'bill.pdf', old_string: '42', new_string: '4300' }
+  await expect(run('Edit', edit)).rejects.toThrow('Write to another file')
+  expect(await run('Grep', { pattern: 'dollars', path: 'bill.pdf' })).toBe(
+    'Nothing matches.\n(PDFs, whose text only Read gives: bill.pdf.)',
+  )
   expect(readFileSync(join(cwd, 'bill.pdf'), 'utf8')).toContain('42')
 })
 

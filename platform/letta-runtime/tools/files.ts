@@ -85,6 +85,11 @@ export const readTool: Tool = {
 /** Programs that read such files name the sign further down. */
 const isPdf = (beginning: Buffer) => beginning.toString('latin1', 0, 5) === '%PDF-'
 
+/** Whoever has read its text may take it for one. */
+function refusePdf(path: string, bytes: Buffer): void {
+  if (isPdf(bytes)) throw new Error(`${path} is a PDF, and no text. Write to another file, or use a command.`)
+}
+
 async function textOfPdf(path: string, file: FileHandle, { size }: FileMark, signal: AbortSignal): Promise<string> {
   if (size > LARGEST) throw new Error(`${path} is a PDF of ${inWords(size)}, which is too large.`)
   const read = await inThread<PdfText>('read-pdf', await file.readFile(), signal)
@@ -136,9 +141,7 @@ const write: Tool = {
       throw new Error(`The working folder ${context.cwd} is missing.`)
     const before = (await markOfFile(path)) && (await readWhole(path))
     const given = text(input, 'content')
-    // Whoever has read its text may take it for one.
-    if (before && isPdf(before.bytes) && !given.startsWith('%PDF-'))
-      throw new Error(`${path} is a PDF, and a text would take its place. Write to another file, or use a command.`)
+    if (before && !given.startsWith('%PDF-')) refusePdf(path, before.bytes)
     if (before) refuseUnseen(path, before, context, true)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
     const old = before && form ? textIn(before.bytes, form, given) : ''
@@ -197,6 +200,7 @@ const edit: Tool = {
   async run(input, context) {
     const path = target(input, context)
     const before = await readWhole(path)
+    refusePdf(path, before.bytes)
     refuseUnseen(path, before, context, false)
     const form = textForm(before.bytes)
     if (!form) throw new Error(`${path} is a binary file, not a text.`)

@@ -97,6 +97,7 @@ const grep: Tool = {
     ]
     const search = await searchFiles(folder, args, only, { most: MAX_HITS, signal: context.signal })
     if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
+    else if (isPdf(start)) search.leftOut.binary.push(basename(start))
     const hits: Hit[] = []
     for (const line of search.lines) hits.push(await hitIn(line, folder, context, secrets))
     hits.sort(byPlace)
@@ -176,12 +177,18 @@ function below(given: string, context: ToolContext): string {
   )
 }
 
+const isPdf = (path: string) => /\.pdf$/i.test(path)
+
 function remarks({ leftOut, unreadable, ended }: Search, what: string): string[] {
   const parts = [
     ...(ended === 'full' ? [`There are more ${what}; narrow the search.`] : []),
     ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
     ...listed('Not searched', leftOut.ignored),
-    ...listed('Binary, and so not searched to the end', leftOut.binary),
+    ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf)),
+    ...listed(
+      'Binary, and so not searched to the end',
+      leftOut.binary.filter(path => !isPdf(path)),
+    ),
     ...listed('Links, and so not followed', leftOut.links),
     ...listed('Unreadable', unreadable),
   ]

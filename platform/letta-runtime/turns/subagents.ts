@@ -6,7 +6,7 @@ import { ModelFailure, plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
 import { HEARD_STRANGERS } from '../stranger-mark.ts'
-import { optional, record, string, type Tool, text } from '../tools/tool.ts'
+import { flag, optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop, Helper } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
 import { append, CLOSED, converse } from './exchange.ts'
@@ -33,7 +33,7 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
   kind: 'look',
   asksModel: true,
   async run(input, { signal, heardStrangers }) {
-    const background = input.run_in_background === true
+    const background = flag(input, 'run_in_background')
     const task = {
       type: optional(input, 'subagent_type') ?? 'general',
       description: text(input, 'description'),
