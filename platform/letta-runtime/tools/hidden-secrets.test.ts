@@ -25,7 +25,8 @@ const values = {
   FTP_PASSWORD: 'Hund#2024?',
   SHOP_API: 'https://ana:p%40ss9x!@shop.example/api',
   SIGNING_KEY: '-----BEGIN KEY-----\\nMIIEvQIBADANBgkqhkiG9w0\\n-----END KEY-----',
-  CLIENT: '{"type": "installed", "client_id": "42.apps.example.com", "client_secret": "GOCSPX-7w9fKq2LxPzR"}',
+  CLIENT:
+    '{"type": "installed", "client_id": "42.apps.example.com", "client_secret": "GOCSPX-7w9fKq2LxPzR", "old": ["q7Zr2LxPw9K"]}',
 }
 const hide = (text: string, command = '') => new HiddenSecrets(values, () => false, command).hide(text)
 
@@ -50,6 +51,7 @@ test.each([
   [`PGPASSWORD=p@ss9x! ${btoa('ana:p@ss9x!')}`, 'PGPASSWORD=[secret SHOP_API] [secret SHOP_API]='],
   ['BEGIN\nMIIEvQIBADANBgkqhkiG9w0\nEND', 'BEGIN\n[secret SIGNING_KEY]\nEND'],
   ['installed 42.apps.example.com GOCSPX-7w9fKq2LxPzR', 'installed 42.apps.example.com [secret CLIENT]'],
+  ["client_secret old ['q7Zr2LxPw9K']", "client_secret old ['[secret CLIENT]']"],
 ])('a value that no text has by chance is hidden everywhere: %s', (text, hidden) => {
   expect(hide(text)).toBe(hidden)
 })
