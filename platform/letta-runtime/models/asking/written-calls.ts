@@ -13,7 +13,10 @@ const NAME = /[a-z_][\w.-]*/iy
 /** What the models of Mistral and OpenAI write between a name and its arguments. */
 const BEFORE_INPUT = /(?:\[CALL_ID\]\w+)?(?:\[ARGS\])?(?:[^{]{0,80}<\|message\|>)?\s*(?=\{)/y
 const FUNCTION = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/y
-const PARAMETER = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g
+const PARAMETER =
+  /<(?:parameter=|arg_key>)([\w.-]+)(?:<\/arg_key>\s*<arg_value)?>\n?([\s\S]*?)\n?<\/(?:parameter|arg_value)>/g
+/** GLM's own form. */
+const PARAMETERS = /\s*(?:<arg_key>[\s\S]*?<\/arg_value>\s*)+/y
 
 const WORDS: Record<string, unknown> = { true: true, True: true, false: false, False: false, null: null, None: null }
 const ESCAPES: Record<string, string> = { n: '\n', t: '\t', r: '\r', b: '\b', f: '\f', '\n': '' }
@@ -94,6 +97,8 @@ class Reader {
     const name = this.name()
     if (this.skip('(')) return new Called(name, this.record(')', '='))
     if (this.take(BEFORE_INPUT) && this.skip('{')) return new Called(name, this.record('}', ':'))
+    const parameters = this.take(PARAMETERS)
+    if (parameters) return new Called(name, inputIn(parameters[0]))
     if (Object.hasOwn(WORDS, name)) return WORDS[name]
     throw new Error(`${name} is no value.`)
   }

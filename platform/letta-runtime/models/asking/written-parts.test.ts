@@ -67,6 +67,15 @@ test.each([
   [`The file ends so: <tool_call>${READ}</tool_call>`, null],
   [READ, null],
   ["Use `text.split('</think>')[-1]` for that.", null],
+  ['Thoughts end with "</think>", as here.', null],
+  ['Qwen begins a call with the tag <tool_call> and ends it.', null],
+  ['It knows the tags <tool_call> and <tool_response>', null],
+  ['Mistral’s mark is [TOOL_CALLS] (in brackets).', null],
+  ['Put <function=LS> into your file', null],
+  [`> <tool_call>${LS}</tool_call>`, null],
+  ['A turn ends with <|im_end|> in ChatML.', null],
+  ['<tool_call>LS\n<arg_key>path</arg_key>\n<arg_value>.</arg_value>\n</tool_call>', there],
+  ['<|channel|>final<|message|>Hello!<|im_end|>\n<|im_start|>user\nAnd now?', [says('Hello!')]],
 ])('%j is read as it is meant', (text, meant) => {
   const content = [says(text)] as Parameters<typeof asMeant>[0]
   if (meant) expect(asMeant(content, ['LS', 'Read'], given())).toMatchObject(meant)

@@ -25,6 +25,11 @@ const MARKED = new RegExp(
 /** Some go on as if their call had been answered. */
 const MADE_UP_RESULT = /(?<=<\/tool_call>\s*)<tool_response>[\s\S]*$/
 const MARKS = /<\/?(?:tool_calls?|function_call)>/g
+/** What follows a mark that calls, whole or not; other words only speak of it. */
+const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]|\s*(?:\{|<\||<arg_)))/
+/** Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. */
+const BEGINS = /^\s*<\|channel\|>final<\|message\|>/
+const ENDS = /<\|(?:im_end|eot_id|endoftext|end|return)\|>\s*(?:<\|[\s\S]*)?$/
 const FENCED = /```(\w*)[^\S\n]*\n([\s\S]*?)(?:```|$)/g
 
 /**
@@ -37,8 +42,16 @@ export function asMeant(content: Content, offered: string[], given: string[] = [
   const hasWords = withThoughts.some(part => part.type === 'text' && part.text.trim() !== '')
   return sameOr(
     content,
-    withThoughts.flatMap(part => (part.type === 'thinking' && hasWords ? part : callsApart(part, offered, given))),
+    withThoughts
+      .flatMap(part => (part.type === 'thinking' && hasWords ? part : callsApart(part, offered, given)))
+      .map(withoutTurnMarks),
   )
+}
+
+function withoutTurnMarks(part: Content[number]): Content[number] {
+  if (part.type !== 'text') return part
+  const text = part.text.replace(BEGINS, '').replace(ENDS, (end, at) => (isCode(part.text, at) ? end : ''))
+  return text === part.text ? part : { ...part, text }
 }
 
 const sameOr = (before: Content, after: Content) =>
@@ -65,7 +78,8 @@ function endOfThoughts(text: string): number {
 function isCode(text: string, at: number): boolean {
   const before = text.slice(0, at)
   const line = before.slice(before.lastIndexOf('\n') + 1)
-  return before.split('```').length % 2 === 0 || line.split('`').length % 2 === 0
+  const isQuoted = line.startsWith('>') || /^["“]<[^<>]+>["”]/.test(text.slice(at - 1))
+  return isQuoted || before.split('```').length % 2 === 0 || line.split('`').length % 2 === 0
 }
 
 /** Some call while they still think, and then wait for the result. */
@@ -94,7 +108,8 @@ function callsApart(part: Content[number], offered: string[], given: string[]): 
 
 /** A model that calls waits for the result: what goes on after a call, or stands in a fence or as code, is an example. */
 function callsAtEnd(text: string): { index: number; written: string }[] {
-  const found = [...text.matchAll(MARKED)]
+  const writtenIn = (call: RegExpExecArray) => call.slice(2).find(Boolean) ?? ''
+  const found = [...text.matchAll(MARKED)].filter(call => CALLS.test(writtenIn(call)))
   let end = text.trimEnd().length
   const first = found.findLastIndex(call => {
     const isLast = call.index + call[0].trimEnd().length >= end
@@ -103,7 +118,7 @@ function callsAtEnd(text: string): { index: number; written: string }[] {
   })
   const last = found.slice(first + 1)
   if (last[0] && isCode(text, last[0].index)) return []
-  return last.map(call => ({ index: call.index, written: call.slice(2).find(Boolean) ?? '' }))
+  return last.map(call => ({ index: call.index, written: writtenIn(call) }))
 }
 
 /** The text without its fences, when it may be a call: words are none, and Python only in a block for calls. */
