@@ -509,10 +509,12 @@ function addText(
   exchange.draft(message)
 }
 
-const showsSomething = (part: AssistantMessage['content'][number]) => part.type !== 'text' || part.text.trim() !== ''
+const wordsOf = (part: AssistantMessage['content'][number]) =>
+  part.type === 'toolCall' ? part.name : part.type === 'text' ? part.text : part.thinking
 
-const hasSaidSomething = ({ content }: AssistantMessage) =>
-  content.some(part => part.type === 'toolCall' || (part.type === 'text' ? part.text : part.thinking) !== '')
+const showsSomething = (part: AssistantMessage['content'][number]) => wordsOf(part).trim() !== ''
+
+const hasSaidSomething = ({ content }: AssistantMessage) => content.some(part => wordsOf(part) !== '')
 
 /** Calls are told once their arguments are whole, and a remark stands behind the answer. */
 function tellRest(exchange: Exchange, message: AssistantMessage): void {

@@ -42,7 +42,7 @@ test('a question that ends without a word after a tool says so', async () => {
 })
 
 test('a model that has nothing at all to say is asked once more', async () => {
-  const answers = ['', 'Hello.', '\n', '']
+  const answers = ['<think>\n\n</think>', 'Hello.', '\n', '']
   const { client, chat, asked } = await chatWith(() => answers.shift()!)
   expect(textOf(await client.say(chat, 'Hello'))).toBe('Hello.')
   const error = 'large ended its turn without an answer.'
