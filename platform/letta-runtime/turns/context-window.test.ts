@@ -366,3 +366,29 @@ test.each([
   expect((await client.history(chat)).at(-1)).toMatchObject({ content: said })
   expect(chats().at(-1)!.body.tools.length).toBeGreaterThan(40)
 })
+
+test('an answer that a full context cut off is written again with more room', async () => {
+  const size = 4_096
+  let cuts = 0
+  const thinking = (asked: Asked) => {
+    if (!asked.text.includes('Why?') || isSummary(asked)) return answer(asked)
+    const left = size - tokensOf(asked)
+    const isCut = left < 1_200
+    if (isCut) cuts++
+    const usage = { prompt_tokens: size - left, completion_tokens: isCut ? left : 1_200 }
+    const end = isCut ? piece({}, 'length') : piece({ content: 'Because.' }, 'stop')
+    return chunks(piece({ reasoning_content: 'Hm. ' }), end, { choices: [], usage })
+  }
+  const routes = {
+    ...refusing({ size }, llamaCpp, thinking),
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: size } }),
+  }
+  const { client, chatWith, chats } = await connected('llama-cpp', '', routes)
+  const chat = await chatWith('small')
+  do await client.say(chat, `fact-1 ${words(100)}`)
+  while (tokensOf(chats().at(-1)!) < 2_900)
+  const frames = await client.say(chat, 'Why?')
+  expect(textOf(frames)).toContain('Because.')
+  expect(frames.at(-1)).toMatchObject({ error: null })
+  expect(cuts).toBe(1)
+})

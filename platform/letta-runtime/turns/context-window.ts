@@ -14,6 +14,8 @@ export const contextWindow = (agent: Agent, conversation: Conversation, model: M
 const USABLE = 0.85
 /** Of the model's size: from here on a chat is summarised. */
 const FULL = 0.8
+/** The same for a model with long answers. */
+const SOON_FULL = 0.65
 /** Our count of tokens is a guess; where nobody would tell us that it was too low, it is taken as this much more. */
 const CAUTION = 1.15
 /** In tokens: with less room there is no chat. */
@@ -67,7 +69,7 @@ export class ContextRoom {
     }
     const window = this.window()
     const { messages } = this
-    const isFull = this.taken >= window * FULL || estimateMessages(messages) >= roomFor(window)
+    const isFull = this.taken >= this.full || estimateMessages(messages) >= roomFor(window)
     return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
   }
 
@@ -148,6 +150,13 @@ export class ContextRoom {
 
   private asSent(messages: StoredMessage[]): StoredMessage[] {
     return this.exchange.model.limits?.dropsThoughts ? withoutSpentThoughts(messages) : messages
+  }
+
+  /** In tokens: another answer, with thoughts as long as any before, still has its room. */
+  private get full(): number {
+    const window = this.window()
+    const answers = this.messages.map(message => (message.role === 'assistant' && Number(message.usage?.output)) || 0)
+    return Math.max(window * SOON_FULL, Math.min(window * FULL, window - Math.max(0, ...answers)))
   }
 
   /** In tokens, as the model last counted them, and a guess for what came after. */

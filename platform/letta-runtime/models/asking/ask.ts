@@ -46,6 +46,8 @@ const SILENCES: Record<string, string> = {
 }
 
 const MOST_REFUSED = 200
+/** Of a model's size: some servers stop a little before it. */
+const FULL = 0.95
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 const BROKEN_OFF =
@@ -223,6 +225,10 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const failure = failureIn(answer, wire, calls, question)
   if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   remember(question)
+  const window = known.window(name)
+  // The chat left it too little room. With less of that, the answer may well be whole.
+  if (failure && read + output > window * FULL && estimateMessages(request.messages) > window / 3)
+    throw new TooLong(failure.message, { why: '', size: undefined, needed: undefined })
   if (failure && content.some(({ type }) => type === 'toolCall')) {
     yield { type: 'whole', content: cutOffCalls(content), api: model.api, cutOff: failure.message }
     return undefined
