@@ -46,8 +46,10 @@ test('a model is found by typing and taken with Enter, at the level in force', a
 const Picker = () => <ModelPicker value="one" models={useAppStore(state => state.models)} onChange={vi.fn()} />
 
 test('a model that its server has got since the window opened is on offer', async () => {
-  const { replies } = await openScreen(<Picker />, { listModels: () => models.slice(0, 1) })
-  replies.listModels = () => models
+  const { replies } = await openScreen(<Picker />, { listModels: () => models.slice(0, 2) })
+  replies.listModels = () => models.toReversed()
   await press('Model: Model one', 'combobox')
-  expect(screen.getAllByRole('option')).toHaveLength(3)
+  // Nothing moves under the hand of whoever is choosing.
+  const names = screen.getAllByRole('option').map(option => option.textContent)
+  expect(names).toEqual(['one', 'two', 'three'].map(name => expect.stringContaining(name)))
 })

@@ -15,6 +15,13 @@ export function searchModels(models: ModelSummary[], query: string): ModelSummar
   return models.filter(model => terms.every(term => words(model).includes(term))).slice(0, MAX_RESULTS)
 }
 
+/** Those that are known stay in their places, so that nobody who is just choosing one gets another. */
+function inOrderOf(known: ModelSummary[], models: ModelSummary[]): ModelSummary[] {
+  const placeOf = new Map(known.map(({ handle }, place) => [handle, place]))
+  const place = ({ handle }: ModelSummary) => placeOf.get(handle) ?? known.length
+  return models.toSorted((one, other) => place(one) - place(other))
+}
+
 interface ModelPickerProps {
   /** What it chooses, for screen readers. */
   label?: string
@@ -34,8 +41,10 @@ interface ModelPickerProps {
 }
 
 export function ModelPicker(props: ModelPickerProps) {
-  const { label = 'Model', value, models, onChange, disabled = false, placement = 'top', compact, footer } = props
+  const { label = 'Model', value, onChange, disabled = false, placement = 'top', compact, footer } = props
   const [open, setOpen] = useState(false)
+  const [known, setKnown] = useState(props.models)
+  const models = open ? inOrderOf(known, props.models) : props.models
   const [query, setQuery] = useState('')
   const resolved = resolveModel(value, models)
   const results = searchModels(models, query)
@@ -45,6 +54,7 @@ export function ModelPicker(props: ModelPickerProps) {
 
   function changeOpen(open: boolean) {
     setOpen(open)
+    setKnown(props.models)
     // A model server may have been started since, or got another model.
     if (open) reloadModels().catch(() => {})
   }
