@@ -25,7 +25,7 @@ test('an answer that had no end is summarised without its echo, and the summary 
   const asked: string[] = []
   const answer: Model['answer'] = async function* ({ messages }) {
     asked.push(String(messages[0]!.content))
-    yield { type: 'text', text: 'Hm. </think>They talked.' }
+    yield { type: 'text', text: `${'Hm. '.repeat(1_500)}</think>They talked.` }
     const thought = { type: 'thinking', thinking: 'Hm.' } as const
     yield { type: 'whole', content: [thought, { type: 'text', text: 'They talked.' }], api: '' }
   }

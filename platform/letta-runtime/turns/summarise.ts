@@ -18,6 +18,8 @@ const SMALLEST_PIECE = 250
 const MOST_TOKENS_A_WORD = 4
 /** In tokens: a summary that is cut before it says little. */
 const LEAST_TOKENS = 200
+/** In tokens: of some models only the end of their thoughts shows that these were none of the summary. */
+const THOUGHTS = 2_000
 
 const instructions = (words: number) =>
   'You summarise the earlier part of a conversation for the one who goes on with it. Write in the language of the ' +
@@ -106,7 +108,7 @@ async function answerTo(
       if (event.type === 'text') summary += event.text
       // Without thoughts that were taken for it.
       else if (event.type === 'whole') summary = textOf(event.content)
-      if (estimateTokens(summary) > most) break
+      if (estimateTokens(summary) > most + THOUGHTS) break
     }
   } catch (error) {
     if (!(error instanceof CutOff)) throw error
