@@ -5,6 +5,9 @@ import { localRecordId } from './local-chat.ts'
 import { messageRecords, textOf, withoutReminders } from './message-records.ts'
 import type { MessageRecord, SearchHit, StoredMessage } from './store.ts'
 
+/** Most chats are short: one after another, years of them would take seconds of waiting for the disk. */
+const AT_ONCE = 16
+
 interface Found {
   look: Look
   hit: SearchHit
@@ -21,7 +24,10 @@ const bestOf = (found: Found[], match: Match, limit: number): Found[] =>
 export async function searchChats(chats: LocalChat[], query: string, limit: number): Promise<SearchHit[]> {
   const match = matchFor(query)
   const found: Found[] = []
-  for (const chat of chats) found.push(...(await searchChat(chat, match, limit)))
+  for (let start = 0; start < chats.length; start += AT_ONCE) {
+    const some = chats.slice(start, start + AT_ONCE)
+    found.push(...(await Promise.all(some.map(chat => searchChat(chat, match, limit)))).flat())
+  }
   return bestOf(found, match, limit).map(({ hit }) => hit)
 }
 

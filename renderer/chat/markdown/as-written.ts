@@ -1,5 +1,6 @@
 // Markdown counts, hides and cuts off what it takes for its own. In what people and companions write, that is dates,
 // sources and calculations: here they come back as they were written.
+
 export interface Node {
   type: string
   value?: string
