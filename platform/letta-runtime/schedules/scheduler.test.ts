@@ -143,7 +143,8 @@ async function morningSchedule(now: string, fields: object = {}) {
   const isBusyElsewhere = vi.fn(async () => false)
   const store = { retrieveAgent() {}, newMessageId: () => 'id', retrieveConversation, isBusyElsewhere }
   const runtime = { stateFolder, store, log() {} } as unknown as Runtime
-  const scheduler = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
+  const startAnew = () => new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
+  const scheduler = startAnew()
   onTestFinished(async () => {
     await scheduler.stop()
     vi.useRealTimers()
@@ -168,12 +169,12 @@ async function morningSchedule(now: string, fields: object = {}) {
   /** As a runtime that has just been started. */
   async function firedAnew(time: string) {
     vi.setSystemTime(at(time))
-    const anew = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
+    const anew = startAnew()
     await anew.look()
     await anew.stop()
     return take.mock.calls.length
   }
-  return { firedAnew, scheduler, take, ask, task_id, retrieveConversation, isBusyElsewhere, firedBy, file }
+  return { firedAnew, startAnew, scheduler, take, ask, task_id, retrieveConversation, isBusyElsewhere, firedBy, file }
 }
 
 test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
@@ -207,6 +208,26 @@ test('a schedule that comes due while the runtime starts anew comes once, and no
   expect(await firedAnew('2026-05-04T09:00:20')).toBe(1)
   expect(await firedAnew('2026-05-04T09:00:40')).toBe(1)
   expect(await firedAnew('2026-05-05T09:02:00')).toBe(1)
+})
+
+test('neither a clock that was years ahead nor a runtime that was still dying keeps one from coming', async () => {
+  const { firedBy, firedAnew, startAnew, scheduler, file, take } = await morningSchedule('2029-05-04T08:00:00')
+  expect(await firedBy('2029-05-04T09:00:00')).toBe(1)
+  await scheduler.stop()
+  expect(await firedAnew('2026-05-04T09:00:20')).toBe(2)
+  expect(await firedAnew('2026-05-04T09:00:40')).toBe(2)
+
+  const ownedBy = (scheduler_owners: object) =>
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), scheduler_owners }))
+  vi.setSystemTime(at('2026-05-05T08:59:50'))
+  ownedBy({ local: { pid: process.ppid, since: Date.now() + 1e12 } })
+  const next = startAnew()
+  await next.look()
+  ownedBy({})
+  vi.setSystemTime(at('2026-05-05T09:00:20'))
+  await next.look()
+  await next.stop()
+  expect(take).toHaveBeenCalledTimes(3)
 })
 
 test('a full disk only delays a schedule, and one that can’t be read holds up no other', async () => {

@@ -97,7 +97,7 @@ export class Scheduler {
       // A task that comes back waits for its next time, however many went by while it was paused.
       const active = new Set(tasks.map(taskKey))
       for (const key of this.due.keys()) if (!active.has(key)) this.due.delete(key)
-      if (tasks.length > 0 && (await this.file.own(this.scope))) {
+      if (tasks.length === 0 || (await this.file.own(this.scope))) {
         const now = Date.now()
         this.followClock(now)
         for (const task of tasks) {
@@ -105,8 +105,8 @@ export class Scheduler {
           const at = await this.attend(task, now).catch(error => this.warn(`"${task.name}" can't be fired`, error))
           next = Math.min(next, at ?? next)
         }
+        this.hasLooked = true
       }
-      this.hasLooked = true
     } catch (error) {
       this.warn('The schedules could not be looked at', error)
     }
@@ -171,8 +171,9 @@ export class Scheduler {
 
   private recurrence(task: Task, now: number): number | null {
     const key = taskKey(task)
-    // What came due while the runtime started anew comes now.
-    const since = Math.max(now - MISSED_MS, Date.parse(task.last_run_at ?? task.created_at) || 0)
+    // What came due while the runtime started anew comes now. A time that lies far ahead was told by a wrong clock.
+    const last = Date.parse(task.last_run_at ?? task.created_at)
+    const since = Math.max(now - MISSED_MS, last < now + CORRECTION_MS ? last : 0)
     if (!this.due.has(key)) this.due.set(key, nextTime(parseCron(task.cron), this.hasLooked ? now : since))
     return this.due.get(key)!
   }
