@@ -132,6 +132,11 @@ test.each<[string, string[], string[]]>([
     ],
     ['2026-09-30', '2027-03-31', '2027-06-30', '10-05T09:00', '12-02T09:00', '02-01T09:00', '09-04T09:00'],
   ],
+  [
+    'a yearly day that its month lacks never comes',
+    ['DTSTART;VALUE=DATE:20270615 | RRULE:FREQ=YEARLY;BYMONTHDAY=28,31;COUNT=3'],
+    ['2027-06-15', '2027-06-28', '2028-06-28'],
+  ],
   ['29 February comes in leap years', ['DTSTART;VALUE=DATE:20240229 | RRULE:FREQ=YEARLY'], ['2028-02-29']],
   [
     'rules by weekday follow their week start',

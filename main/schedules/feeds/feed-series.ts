@@ -157,7 +157,7 @@ function asMonthly(rule: Rule, first: Date): { pattern: Rule; fits(time: ICAL.Ti
   const { bymonth, interval = 1, ...pattern } = rule
   const isYearly = rule.freq === 'YEARLY'
   const hasDay = pattern.byday !== undefined || pattern.bymonthday !== undefined
-  const months = [bymonth ?? (isYearly && !hasDay ? first.getUTCMonth() + 1 : [])].flat()
+  const months = [bymonth ?? (isYearly && pattern.byday === undefined ? first.getUTCMonth() + 1 : [])].flat()
   const countsOverYear =
     months.length === 0 || (months.length > 1 && 'bysetpos' in rule) || 'byyearday' in rule || 'byweekno' in rule
   if (isYearly ? countsOverYear : rule.freq !== 'MONTHLY') return { pattern: rule, fits: () => true }
