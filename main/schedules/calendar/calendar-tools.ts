@@ -9,6 +9,7 @@ import type { Calendar } from './calendar.ts'
 /** These run without asking; the person approves each deletion. */
 const CALENDAR_FREE_TOOLS = ['calendar_list', 'calendar_add', 'calendar_update']
 
+const MINUTE_MS = 60_000
 const DAY_MS = 86_400_000
 const LISTED_MS = 14 * DAY_MS
 const MAX_LINES = 200
@@ -68,7 +69,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   function update(args: Args): string {
     const stored = calendar.eventToChange(asText(args.id))
     if (!stored) throw new Error("That event isn't in the Tallowmere calendar (imported events can't be changed).")
-    const seen = typeof args.revision === 'number' ? args.revision : -1
+    const seen = asNumber(args.revision)
     if (args.all_day === false && args.start === undefined && stored.allDay) {
       throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
     }
@@ -79,7 +80,10 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     } else if (fields.start !== undefined && fields.end === undefined) {
       fields.end = endAfterMove(fields.start, fields.allDay === true, stored)
     }
-    const { title, revision } = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
+    const { title, revision } = calendar.saveEvent(
+      { ...stored, ...fields, revision: typeof seen === 'number' ? seen : -1 },
+      agentId,
+    )
     return `Updated "${title}" (now revision ${revision}).`
   }
 
@@ -138,6 +142,9 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
 
 const asText = (value: unknown) => String(value ?? '')
 
+/** Many a model writes its numbers as text. */
+const asNumber = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? Number(value) : value)
+
 /** Only the fields that the call names. */
 function givenFields(args: Args): Partial<CalendarEventInput> {
   const fields: Partial<CalendarEventInput> = {}
@@ -149,8 +156,7 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   if (fields.start !== undefined && validCalendarDate(fields.start)) fields.allDay = true
   else if (allDay !== undefined || fields.start !== undefined) fields.allDay = allDay === true
   if (reminder !== undefined) {
-    // Many a model writes its numbers as text.
-    const minutes = typeof reminder === 'string' && reminder.trim() !== '' ? Number(reminder) : reminder
+    const minutes = asNumber(reminder)
     if (Number.isNaN(minutes)) throw new Error('"reminder_minutes" must be a number.')
     fields.reminderMinutes = typeof minutes === 'number' ? Math.max(0, Math.round(minutes)) : null
   }
@@ -158,18 +164,27 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
 }
 
 /** What is moved keeps its length: it would last until the day that it was on. */
-function endAfterMove(start: string, allDay: boolean, { end, ...stored }: CalendarEvent): string | null {
-  const [from, before] = [parseDateTime(start), parseDateTime(stored.start)]
-  if (!end || Number.isNaN(from)) return end
+function endAfterMove(start: string, allDay: boolean, stored: CalendarEvent): string | null {
+  const from = parseDateTime(start)
+  if (!stored.end || Number.isNaN(from)) return stored.end
   if (allDay !== stored.allDay) return null
-  const length = parseDateTime(end) - before
-  return allDay ? localDate(localMidnight(start, Math.round(length / DAY_MS))) : iso(from + length)
+  const end = endFrom(from, stored, stored.end)
+  return allDay ? localDate(end) : iso(end)
+}
+
+/** As many days later as before, whatever the clocks do on them. */
+function endFrom(start: number, stored: CalendarEvent, end: string): number {
+  const clockAt = (time: string) => parseDateTime(time) - new Date(parseDateTime(time)).getTimezoneOffset() * MINUTE_MS
+  const length = clockAt(end) - clockAt(stored.start)
+  const days = Math.round(length / DAY_MS)
+  const lastDay = new Date(start)
+  return lastDay.setDate(lastDay.getDate() + days) + length - days * DAY_MS
 }
 
 /** A timed event that is given another date keeps its hour and its length, unless it shall be a whole day. */
 function movedTo(date: string, end: CalendarEventInput['end'], stored: CalendarEvent, allDay: boolean) {
   const start = atHourOf(stored.start, date)
-  const keptEnd = stored.end ? start + parseDateTime(stored.end) - parseDateTime(stored.start) : null
+  const keptEnd = stored.end ? endFrom(start, stored, stored.end) : null
   if (allDay) {
     // An end at midnight is no part of the day that begins there.
     const lastDay = keptEnd && localDate(Math.max(start, keptEnd - 1))

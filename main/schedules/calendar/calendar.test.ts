@@ -163,12 +163,13 @@ test.each([
   ['2026-10-27T20:00', '2026-10-27T22:00', '2026-10-20T19:00', '2026-10-20T21:00'],
   ['2026-10-20T20:00', '2026-10-20T22:00', '2026-10-27T20:00', '2026-10-27T22:00'],
   ['2026-10-20T20:00', '2026-10-20T22:00', '2026-10-20T22:30', '2026-10-21T00:30'],
+  ['2026-10-16T18:00', '2026-10-18T16:00', '2026-10-23T19:00', '2026-10-25T17:00'],
   ['2026-11-02', '2026-11-09', '2026-10-22', '2026-10-29'],
   ['2026-10-22', '2026-10-23', '2026-10-21T20:00', null],
 ])('from %s until %s, and moved to %s, an event ends at %s', async (start, end, to, until) => {
   const { call, add, written } = sharedCalendar()
   const { id } = add('Dinner', start, { end, allDay: !start.includes('T') })
-  expect(await call('update', { id, revision: 1, start: to })).toMatch(/^Updated/)
+  expect(await call('update', { id, revision: '1', start: to })).toMatch(/^Updated/)
   const [{ start: from, end: last, allDay }] = written().events as [CalendarEvent]
   expect(bounds(from, last, allDay)).toEqual(bounds(to, until, allDay))
 })

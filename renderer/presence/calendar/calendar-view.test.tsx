@@ -97,6 +97,15 @@ test('an event that begins at another time keeps its length', async () => {
   expect(saved()).toMatchObject({ start: '2026-10-15T15:00:00.000Z', end: '2026-10-15T16:30:00.000Z' })
 })
 
+test('one that lasts into the night does so too', async () => {
+  const [start, end] = ['2026-10-15T20:00:00.000Z', '2026-10-16T00:00:00.000Z']
+  const { saved } = await openCalendar([sampleOccurrence('Party', start, { end })])
+  await press(/Party/)
+  type('Start time', '14:00')
+  await press('Save')
+  expect(saved()).toMatchObject({ start: '2026-10-15T12:00:00.000Z', end: '2026-10-15T16:00:00.000Z' })
+})
+
 test('a time is saved only when it is clear which one is meant', async () => {
   const { saved } = await openCalendar([], {}, '23:30')
   await press('New event')

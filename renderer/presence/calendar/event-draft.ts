@@ -71,12 +71,11 @@ function daysAndTimes({ allDay, start, end }: CalendarOccurrence) {
   const first = clockReading(start).toISOString()
   // One that ends when it starts has no end to show: the same time would read as the next day's.
   const last = end && Date.parse(end) !== Date.parse(start) ? clockReading(end).toISOString() : ''
-  return {
-    date: first.slice(0, 10),
-    endDate: (last || first).slice(0, 10),
-    start: first.slice(11, 16),
-    end: last.slice(11, 16),
-  }
+  const [date, lastDate] = [first.slice(0, 10), (last || first).slice(0, 10)]
+  const times = { start: first.slice(11, 16), end: last.slice(11, 16) }
+  // The night that follows belongs to the day, as `wallTimes` reads it.
+  const endsAtNight = lastDate === addDays(date, 1) && times.end <= times.start
+  return { date, endDate: endsAtNight ? date : lastDate, ...times }
 }
 
 const lastDay = ({ date, endDate }: EventDraft) => (endDate >= date ? endDate : date)
