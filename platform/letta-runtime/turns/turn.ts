@@ -80,12 +80,13 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
   }
 }
 
-/** Only somebody who has just written is there to be asked; all other work goes on without them. */
+/** Only a person who has just written is there to be asked; all other work goes on without them. */
 async function askForMods(runtime: Runtime, loop: ChatLoop, { input, stop }: Turn, { tools }: Exchange): Promise<void> {
   const { mods } = runtime
   const { agent_id } = loop.scope
   const code = await mods.unasked(agent_id)
-  if (!code || !input.from || input.guest || input.limits) return
+  const isOfPerson = input.from && !input.guest && !input.limits && input.scheduled === undefined
+  if (!code || !isOfPerson) return
   const isAllowed = async () => loop.modeOf(input.client) === 'unrestricted'
   const description = `${code.names}: this lies in the companion’s memory, which is written elsewhere, too. It would run on ${runtime.connection.name}, with all your rights there.`
   const question = {

@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../../../execution/fixture/places.ts'
 import { sent } from '../../road.fixture.ts'
+import { sendMessage } from '../send-message.ts'
 import { respondApproval } from '../turn-approvals.ts'
 
 test('code that came into a companion’s memory at another place runs here once the person has allowed it', async () => {
@@ -22,6 +24,11 @@ test('code that came into a companion’s memory at another place runs here once
   const question = '!call answer {}\n!say $result'
   for (const behavior of ['deny', 'allow'] as const) {
     await live.connection.reconnect()
+    // What the application sends by itself finds nobody there, and goes on without it.
+    const checkIn = events.length
+    const message = { agentId, conversationId: chatId, text: '!say Tea?', otid: randomUUID(), cwd: folder }
+    await sendMessage(road, message, 'controller')
+    await finished(chatId, checkIn)
     const [asked, from] = [questions().length, events.length]
     sent(await send(agentId, question))
     const { request } = await eventually(() => questions()[asked] ?? expect.fail('Nothing is asked.'))
