@@ -392,3 +392,23 @@ test('an answer that a full context cut off is written again with more room', as
   expect(frames.at(-1)).toMatchObject({ error: null })
   expect(cuts).toBe(1)
 })
+
+test('the first answer is whole although LM Studio loads the model for it with less than that takes', async () => {
+  const size = 4_096
+  let isLoaded = false
+  const { client, chatWith } = await connected('lmstudio', '', {
+    '/api/v1/models': () => {
+      const loaded_instances = isLoaded ? [{ id: 'small', config: { context_length: size } }] : []
+      return json({ models: [{ type: 'llm', key: 'small', max_context_length: 40_960, loaded_instances }] })
+    },
+    '/v1/models': listOf('small'),
+    '/chat/completions'(asked) {
+      isLoaded = true
+      const prompt_tokens = tokensOf(asked)
+      if (prompt_tokens < 2_000) return says('Hello!')
+      const usage = { prompt_tokens, completion_tokens: size - prompt_tokens }
+      return chunks(piece({ reasoning_content: 'Hm. ' }), piece({}, 'length'), { choices: [], usage })
+    },
+  })
+  expect(textOf(await client.say(await chatWith('small'), 'Hello'))).toContain('Hello!')
+})

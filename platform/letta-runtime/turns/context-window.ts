@@ -126,7 +126,9 @@ export class ContextRoom {
     const { fixed } = this
     const isShorter = fixed < before * 0.9
     const spare = size ? size / rate - fixed : Infinity
-    if (spare < LEAST_ROOM || (sent <= LEAST_ROOM && !isShorter)) throw this.tooSmall(fixed * rate, size, refusal.why)
+    if (spare < LEAST_ROOM || (sent <= LEAST_ROOM && !isShorter))
+      // An answer that was cut off has no reason but itself.
+      throw refusal.why ? this.tooSmall(fixed * rate, size, refusal.why) : refusal
     if (++this.refusals > MAX_REFUSALS) throw refusal
     const told = size ? (size * USABLE) / rate - fixed : Infinity
     if (isShorter) this.ceiling = told

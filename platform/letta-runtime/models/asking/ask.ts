@@ -225,9 +225,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const failure = failureIn(answer, wire, calls, question)
   if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   remember(question)
-  const window = known.window(name)
-  // The chat left it too little room. With less of that, the answer may well be whole.
-  if (failure && read + output > window * FULL && estimateMessages(request.messages) > window / 3)
+  if (failure && (await lackedRoom(question, read + output)))
     throw new TooLong(failure.message, { why: '', size: undefined, needed: undefined })
   if (failure && content.some(({ type }) => type === 'toolCall')) {
     yield { type: 'whole', content: cutOffCalls(content), api: model.api, cutOff: failure.message }
@@ -242,6 +240,16 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const effort = answer.providerThinkingLevel
   yield { type: 'whole', content, api: model.api, ...(effort && { note: { effort } }), ...(isOther && { isOther }) }
   return undefined
+}
+
+/** Whether an answer was cut off where the context is full, and the next has more room. `taken`: by question and answer. */
+async function lackedRoom({ list, name, request }: Question, taken: number): Promise<boolean> {
+  const { known, server } = list
+  const before = known.window(name)
+  // It may have loaded the model for this very question, and with less than that takes.
+  if (server) await list.look(true)
+  const window = known.window(name)
+  return taken > window * FULL && (window < before || estimateMessages(request.messages) > window / 3)
 }
 
 /** What a server gave as text and was something else, or the reverse. The next answer is read so from its beginning. */
