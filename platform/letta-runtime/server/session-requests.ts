@@ -36,8 +36,12 @@ export const sessionRequests: Handlers = {
     }
     const scope = await startedScope(call)
     const observes = frame.preserve_skill_sources === true
-    connection.listen(scope, observes)
     const loop = chats.loop(scope)
+    // Whoever begins to watch in the middle of an answer would have only the rest of it until it ends.
+    const missed = observes && !connection.hears(scope) && loop.draft
+    connection.listen(scope, observes)
+    for (const delta of missed ? runtime.store.messageRecords(missed) : [])
+      connection.send({ type: 'stream_delta', runtime: scope, delta })
     if (!observes) {
       loop.clientTools.offer(connection, [])
       if (typeof frame.cwd === 'string') loop.cwd = frame.cwd || null

@@ -13,7 +13,7 @@ import type {
   TurnFinishedFrame,
 } from '../protocol/pushed-frames.ts'
 import type { Guest } from '../protocol/requests.ts'
-import type { StoredMessage, UserMessage } from '../store/store.ts'
+import type { AssistantMessage, StoredMessage, UserMessage } from '../store/store.ts'
 import { quotesStrangers } from '../stranger-mark.ts'
 import { failureText } from '../system/failure-text.ts'
 import { FewAtATime } from '../system/few-at-a-time.ts'
@@ -147,6 +147,11 @@ export class ChatLoop {
   setMode(client: string, mode: PermissionMode): void {
     this.modes.set(client, mode)
     void this.approvals.review()
+  }
+
+  /** What the running reply has said and no transcript has yet. */
+  get draft(): AssistantMessage | null {
+    return this.turn?.note.drafted ?? null
   }
 
   get working(): boolean {

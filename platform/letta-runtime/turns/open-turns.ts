@@ -125,6 +125,10 @@ export class OpenTurn {
     if (message) this.timer ??= setTimeout(() => this.saveDraft(), SAVE_EVERY_MS).unref()
   }
 
+  get drafted(): AssistantMessage | null {
+    return this.note.draft
+  }
+
   close(): void {
     this.closed = true
     clearTimeout(this.timer ?? undefined)

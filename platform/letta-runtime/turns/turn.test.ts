@@ -29,6 +29,17 @@ async function isIdle(client: TestClient, runtime: Scope): Promise<boolean> {
   return status.status === 'WAITING_ON_INPUT' && queue.length === 0
 }
 
+test('whoever begins to watch in the middle of an answer has its beginning, once', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  await begin(client, chat, '!say Half\n!silent')
+  await expect.poll(() => textOf(client.frames)).toBe('Half')
+  const watcher = await server.connect()
+  for (const _ of ['first', 'again']) await watcher.open(chat, { preserve_skill_sources: true })
+  expect(textOf(watcher.frames)).toBe('Half')
+})
+
 test('tools work in the folder, and a mode decides which of them ask', async () => {
   const home = temporaryFolder()
   const server = await TestServer.start({ env: { TALLOWMERE_USER_HOME: home } })

@@ -281,6 +281,17 @@ test('a message goes to whoever has the chat; a refused one comes back, and a re
   expect(await send(agentId, 'Hi')).toMatchObject({ reason: 'destination-required' })
 })
 
+test('an answer that goes on at its destination stands there whole for whoever comes back to it', async () => {
+  const { agentId, chatId, send, said, road, live, events, execution, passUntil } = await followed()
+  sent(await send(agentId, '!say Half\n!silent'))
+  await passUntil(() => expect(said()).toEqual(['Half']), 500)
+  await live.connection.reconnect()
+  events.length = 0
+  await execution.getConversationExecution(chatId)
+  await passUntil(() => expect(said()).toEqual(['Half']), 500)
+  await stopTurn(road, chatId)
+})
+
 test('whoever hands a message over allows and stops what comes of it, also after a restart', async () => {
   const { agentId, chatId, send, said, state, road, live, eventsOf, execution, passUntil, ends } = await followed()
   const question = (count: number) =>
