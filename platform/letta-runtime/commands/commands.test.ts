@@ -94,6 +94,7 @@ test('mods bring commands and tools after a reload, and a broken one is reported
     `export default (mod: any) => {
       mod.command({ id: 'roll', description: 'Rolls dice', args: '[sides]', run: ({ args }: { args: string }) => 'Rolled ' + args })
       mod.command({ id: 'tell', run: () => ({ prompt: '!say A story.' }) })
+      mod.command({ id: 'sides', run: () => ({ sides: 6 }) })
       mod.tool({ name: 'double', description: 'Doubles', parameters: { type: 'object' }, run: (input: { n: number }) => String(input.n * 2) })
       mod.on('tool.end', (event: any) => console.error('told of ' + event.tool))
       mod.permission(({ tool }: { tool: string }) => (tool === 'double' ? 'allow' : tool === 'LS' ? 'deny' : undefined))
@@ -105,12 +106,13 @@ test('mods bring commands and tools after a reload, and a broken one is reported
     output: 'There is no command /roll.',
   })
   const reload = await run(client, chat, 'reload')
-  expect(reload.reply.output).toBe('2 mods loaded, 2 commands. 1 problem: see the mods’ diagnostics.')
+  expect(reload.reply.output).toBe('2 mods loaded, 3 commands. 1 problem: see the mods’ diagnostics.')
   expect(reload.frames.filter(isBusy)).toEqual([])
 
   await client.request('sync', { runtime: chat, recover_approvals: false, force_device_status: true })
   const status = client.frames.findLast(({ type }) => type === 'update_device_status')!.device_status as Json
-  expect(status.mod_commands).toEqual([{ id: 'roll', description: 'Rolls dice', args: '[sides]' }, { id: 'tell' }])
+  const rolls = { id: 'roll', description: 'Rolls dice', args: '[sides]' }
+  expect(status.mod_commands).toEqual([rolls, { id: 'tell' }, { id: 'sides' }])
   expect(status.current_available_skills).toContainEqual(expect.objectContaining({ source: 'bundled' }))
   const { report } = JSON.parse(readFileSync(join(folder, 'diagnostics', 'latest.json'), 'utf8'))
   expect(report).toMatchObject({
@@ -119,6 +121,7 @@ test('mods bring commands and tools after a reload, and a broken one is reported
   })
 
   expect((await run(client, chat, 'roll', ' 6 ')).reply.output).toBe('Rolled 6')
+  expect((await run(client, chat, 'sides')).reply.output).toBe('{"sides":6}')
   expect((await run(client, chat, 'tell')).reply.output).toBe('Running /tell...')
   await client.frame(({ type }) => type === 'turn_finished')
   const frames = await client.say(chat, '!call double {"n":21}\n!call LS {}\n!say ok')

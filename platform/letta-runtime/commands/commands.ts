@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../../ground/message-of.ts'
 import type { Connection } from '../audience.ts'
+import { inWords } from '../mods/mods.ts'
 import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
@@ -86,7 +87,7 @@ async function run(id: string, call: Call): Promise<Result> {
   if (!command) throw new Error(`There is no command /${id}.`)
   const output = await command.run({ args: call.args, agentId: agent_id, conversationId: conversation_id })
   if (output && typeof output === 'object' && 'prompt' in output) return { prompt: String(output.prompt) }
-  return String(output ?? '')
+  return inWords(output) ?? ''
 }
 
 export const commandRequests: Handlers = {

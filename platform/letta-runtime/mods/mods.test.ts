@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { StateFile } from '../system/state-file.ts'
+import type { ToolContext } from '../tools/tool.ts'
 import { Mods } from './mods.ts'
 
 function modsOf(files: Record<string, string>) {
@@ -44,14 +45,28 @@ test('a tool needs a name that providers take, and nothing else', async () => {
   const { mods, problems } = modsOf({
     'dice.js': `export default mod => {
       mod.tool({ name: 'roll the dice!', run: () => '4' })
-      mod.tool({ name: 'roll_dice', run: () => '4' })
+      mod.tool({ id: 'roll_dice', run: () => '4' })
+      mod.command({ name: 'roll', run: () => '4' })
+      mod.tool({ name: 'roll_dice', description: 6, parameters: 'sides', run() {} })
     }`,
   })
   await mods.load()
-  expect(await mods.tools('agent-1')).toMatchObject([
-    { name: 'roll_dice', description: '', parameters: { type: 'object' } },
-  ])
-  expect(problems()).toEqual(['dice: The name of a tool has at most 64 letters, digits, underscores and hyphens.'])
+  const [tool, ...others] = await mods.tools('agent-1')
+  expect(tool).toMatchObject({ name: 'roll_dice', description: '', parameters: { type: 'object' } })
+  expect([others, await mods.commands('agent-1')]).toEqual([[], []])
+  expect(await tool!.run({}, {} as ToolContext)).toBe('Done.')
+  const nameless = 'dice: The name of a tool has at most 64 letters, digits, underscores and hyphens.'
+  const unknown = 'dice: The id of a command has lower-case letters, digits and hyphens.'
+  expect(problems()).toEqual([nameless, nameless, unknown])
+})
+
+test('while the mods are read anew, what they forbid stays forbidden', async () => {
+  const { mods } = modsOf({ 'strict.js': `export default mod => mod.permission(() => 'deny')` })
+  await mods.load()
+  const loading = mods.load()
+  expect(await mods.permission('agent-1', 'Bash', {})).toBe('deny')
+  await loading
+  expect(await mods.permission('agent-1', 'Bash', {})).toBe('deny')
 })
 
 test('code of a memory that others write into too runs as the person has allowed it, and not otherwise', async () => {

@@ -13,6 +13,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { registerHooks } from 'node:module'
 import { isAbsolute, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { isRecord, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { writeWhole } from '../system/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
@@ -70,6 +71,8 @@ registerHooks({
 })
 
 const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listeners: [] })
+/** A mod may have left it out, or given anything. */
+const isNamed = (name: unknown, form: RegExp) => typeof name === 'string' && form.test(name)
 const COMMAND_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
 /** For one tool of another name a provider refuses all that it is sent. */
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,64}$/
@@ -101,13 +104,18 @@ export class Mods {
 
   /** Reads the machine's mods anew; those of an agent when it is next asked for. */
   async load(): Promise<{ mods: number; problems: number }> {
-    this.generation++
+    const generation = ++this.generation
     this.agents.clear()
-    this.machine = empty()
-    if (this.disabled || !existsSync(this.folder)) return { mods: 0, problems: 0 }
+    if (this.disabled || !existsSync(this.folder)) {
+      this.machine = empty()
+      return { mods: 0, problems: 0 }
+    }
+    const machine = empty()
     const diagnostics: Diagnostic[] = []
     const paths = [...modFiles(this.folder), ...packagedMods(this.folder)]
-    for (const path of paths) await this.loadOne(path, 'machine', this.machine, diagnostics)
+    for (const path of paths) await this.loadOne(path, 'machine', machine, diagnostics)
+    // The former ones count until now: no call slips past one that forbids it.
+    if (generation === this.generation) this.machine = machine
     this.writeReport(diagnostics)
     return { mods: paths.length, problems: diagnostics.length }
   }
@@ -146,8 +154,8 @@ export class Mods {
       }
       const mod = {
         command: (command: ModCommand) => {
-          const capability = { kind: 'command', id: String(command.id) }
-          if (!COMMAND_ID.test(command.id)) {
+          const capability = { kind: 'command', id: String(command.id ?? '') }
+          if (!isNamed(command.id, COMMAND_ID)) {
             report({
               phase: 'register',
               severity: 'error',
@@ -164,20 +172,20 @@ export class Mods {
           } else loaded.commands.push(command)
         },
         tool: (tool: Pick<Tool, 'name' | 'run'> & Partial<Tool>) => {
-          if (!TOOL_NAME.test(tool.name)) {
+          if (!isNamed(tool.name, TOOL_NAME)) {
             return report({
               phase: 'register',
               severity: 'error',
               message: 'The name of a tool has at most 64 letters, digits, underscores and hyphens.',
-              capability: { kind: 'tool', id: String(tool.name) },
+              capability: { kind: 'tool', id: String(tool.name ?? '') },
             })
           }
           // One that doesn't say what it does may do anything.
           loaded.tools.push({
             changesFiles: tool.kind ? undefined : true,
             ...tool,
-            description: tool.description ?? '',
-            parameters: tool.parameters ?? { type: 'object' },
+            description: textOf(tool.description),
+            parameters: isRecord(tool.parameters) ? tool.parameters : { type: 'object' },
             kind: tool.kind ?? 'run',
             run: plainRun(tool),
           })
@@ -262,8 +270,12 @@ const plainRun =
     const output = (await tool.run(input, context)) as unknown
     if (output && typeof output === 'object' && Array.isArray((output as ToolResult).content))
       return output as ToolResult
-    return typeof output === 'string' ? output : JSON.stringify(output ?? 'Done.')
+    return inWords(output) ?? 'Done.'
   }
+
+/** What a mod's tool or command gives back, if anything. */
+export const inWords = (output: unknown): string | undefined =>
+  typeof output === 'string' ? output : JSON.stringify(output ?? undefined)
 
 function modFiles(folder: string): string[] {
   try {
