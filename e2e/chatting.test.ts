@@ -83,6 +83,15 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   expect(readFileSync(join(folder, 'kept.txt'), 'utf8')).toBe('kept\n')
   expect(existsSync(join(folder, 'lost.txt'))).toBe(false)
 
+  // What is copied from an answer has the numbers that it shows.
+  await write('!say Birthdays:\\n\\n12. May: Tim\\n3. June: Ana')
+  await replied()
+  await said('May: Tim').evaluate(item => getSelection()!.selectAllChildren(item.parentElement!))
+  await page.keyboard.press('Control+c')
+  await field.click()
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => field.inputValue()).toBe('12. May: Tim\n3. June: Ana')
+
   await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
   await press('Late boat')
   await page.getByText(/Answer: Late boat/).waitFor()

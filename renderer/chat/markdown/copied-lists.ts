@@ -1,0 +1,54 @@
+import type { ClipboardEvent } from 'react'
+
+/** The browser would copy the words of a list without its numbers: of "12. May" not the day. */
+export function copyWithNumbers(event: ClipboardEvent) {
+  const selection = getSelection()
+  if (event.defaultPrevented || !selection || selection.isCollapsed) return
+  const page = event.currentTarget
+  const range = selection.getRangeAt(0)
+  const within = range.commonAncestorContainer
+  const items = [...page.querySelectorAll('li')].filter(item => range.intersectsNode(item) && !item.contains(within))
+  if (!page.contains(within) || items.length === 0) return
+
+  const copy = document.createElement('div')
+  const list = within.nodeName === 'OL' || within.nodeName === 'UL' ? (within.cloneNode() as Element) : copy
+  list.append(range.cloneContents())
+  if (list !== copy) copy.append(list)
+  const copied = [...copy.querySelectorAll('li')]
+  const numbers = items.map(numberOf)
+  copied.forEach((item, place) => {
+    if (numbers[place] !== undefined) item.value = numbers[place]
+  })
+  event.clipboardData.setData('text/html', copy.innerHTML)
+
+  copied.forEach((item, place) => {
+    if (beginsBefore(range, items[place]!)) return
+    const words = item.firstElementChild instanceof HTMLParagraphElement ? item.firstElementChild : item
+    words.prepend(numbers[place] === undefined ? '- ' : `${numbers[place]}. `)
+  })
+  page.append(copy)
+  // biome-ignore lint/performance/useDomNodeTextContent: blocks begin lines, which only what is on the page has
+  event.clipboardData.setData('text/plain', copy.innerText)
+  copy.remove()
+  event.preventDefault()
+}
+
+function numberOf(item: HTMLLIElement): number | undefined {
+  const list = item.parentElement
+  if (!(list instanceof HTMLOListElement)) return
+  let number = list.start - 1
+  for (const other of list.querySelectorAll<HTMLLIElement>(':scope > li')) {
+    number = other.hasAttribute('value') ? other.value : number + 1
+    if (other === item) break
+  }
+  return number
+}
+
+/** Whether some of the item's words stand before those that are selected. */
+function beginsBefore({ startContainer, startOffset }: Range, item: Element): boolean {
+  if (!item.contains(startContainer)) return false
+  const before = document.createRange()
+  before.setStart(item, 0)
+  before.setEnd(startContainer, startOffset)
+  return before.toString().trim() !== ''
+}
