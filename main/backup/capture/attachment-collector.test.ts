@@ -82,13 +82,14 @@ test('the inventory holds neither a query nor the picture that was left out', as
   ])
 })
 
-test('attempts, bytes and time are bounded for all attachments together', async () => {
+test('attempts, bytes and time are bounded for all that is fetched, and photos within the messages are all kept', async () => {
   const reasons = async (attachments: AttachmentCollector, parts: object[]) => {
     await attachments.lift(parts)
     return attachments.inventory.map(item => item.reason ?? item.status)
   }
-  const many = [{ type: 'file', file_path: 'a' }, ...Array(101).fill({ mimeType: 'a/b', data: '!' })]
-  expect((await reasons(collector(), many)).slice(-2)).toEqual(['invalid-or-oversized-base64', 'capture-limit'])
+  const photos = Array(101).fill({ mimeType: 'image/png', data: 'AAAA' })
+  const many = [...photos, { type: 'file', file_path: 'a' }, ...Array(101).fill(image('https://host/404')), photos[0]]
+  expect((await reasons(collector(), many)).slice(-3)).toEqual(['expired-or-missing', 'capture-limit', 'captured'])
   let time = 0
   const slow = collector({ now: () => (time += 31_000) })
   expect(await reasons(slow, Array(3).fill(image('https://host/404')))).toEqual([

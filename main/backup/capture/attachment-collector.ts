@@ -156,7 +156,6 @@ export class AttachmentCollector {
         return [[`${key}_tallowmere_omitted`, true]]
       }
       const { bytes, mediaType } = attachment
-      this.#totalBytes += bytes.length
       const hash = await this.#options.put(bytes)
       Object.assign(item, { hash, size: bytes.length, mediaType, status: 'captured' })
       return [
@@ -181,18 +180,17 @@ export class AttachmentCollector {
         throw new Error('foreign-provider-origin')
       }
     }
-    if (++this.#attempts > MAX_ATTACHMENTS || this.#totalBytes >= MAX_TOTAL_BYTES) throw new Error('capture-limit')
     const attachment = await this.#read(found)
-    const { bytes, mediaType } = attachment
+    const { mediaType } = attachment
     const fits =
       isMediaType(mediaType) &&
       (declared === undefined || declared.toLowerCase() === mediaType.toLowerCase()) &&
       ['image', 'audio'].every(kind => !type.includes(kind) || isOfKind(mediaType, kind))
     if (!fits) throw new Error('media-type-mismatch')
-    if (bytes.length > MAX_BYTES || this.#totalBytes + bytes.length > MAX_TOTAL_BYTES) throw new Error('byte-limit')
     return !includePictures && isOfKind(mediaType, 'image') ? null : attachment
   }
 
+  /** Only what has to be fetched counts: what stands in the message itself is stored one way or the other. */
   async #read({ form, value, declared }: Found): Promise<Attachment> {
     if (form === 'inline') {
       if (!isMediaType(declared)) throw new Error('invalid-media-type')
@@ -203,7 +201,16 @@ export class AttachmentCollector {
       if (!isMediaType(mediaType)) throw new Error('unsupported-data-url')
       return { bytes: await decode(value.slice(start.length)), mediaType }
     }
+    if (++this.#attempts > MAX_ATTACHMENTS || this.#totalBytes >= MAX_TOTAL_BYTES) throw new Error('capture-limit')
     if (this.remainingMs() <= 0) throw new Error('time-limit')
+    const attachment = await this.#fetch(form, value)
+    const { length } = attachment.bytes
+    if (length > MAX_BYTES || this.#totalBytes + length > MAX_TOTAL_BYTES) throw new Error('byte-limit')
+    this.#totalBytes += length
+    return attachment
+  }
+
+  async #fetch(form: Form, value: string): Promise<Attachment> {
     const { resolver, transport, signal: stop, now = () => performance.now() } = this.#options
     const limit = AbortSignal.timeout(Math.ceil(Math.min(ONE_ATTACHMENT_MS, this.remainingMs())))
     const signal = stop ? AbortSignal.any([limit, stop]) : limit
