@@ -2,7 +2,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { BackupNote } from '../../bridge/records/backup-notes.ts'
 import type { BackupInfo, BackupSettingsInfo } from '../../bridge/requests/backups.ts'
-import type { Replies } from '../store/fixture/bridge.ts'
+import { type Replies, sampleAgent } from '../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, type } from '../ui/fixture/screen.tsx'
 import { BackupSettings } from './backup-settings.tsx'
 
@@ -68,10 +68,11 @@ test('a folder whose drive isn’t connected is looked for again, and a handover
     ...{ receiptId: 'r', createdAt: '2020-03-01T10:00:00.000Z', snapshotId: 's', targetAgentId: 'copy' },
     ...{ sourceAgentId: 'anna', handoverId: null, handoverState: null },
   }
-  const { stored } = await openTab({ ready: false, missing: true }, { listRecoveryCopies: () => [copy] })
+  const listAgents = () => [sampleAgent('copy', { name: 'Anna (recovery copy)' })]
+  const { stored } = await openTab({ ready: false, missing: true }, { listRecoveryCopies: () => [copy], listAgents })
   screen.getByText(/^The backup folder can't be found/)
   expect(screen.queryByLabelText('Recovery code')).toBeNull()
-  within(screen.getByRole('region', { name: 'anna' })).getByText('1 restored copy')
+  within(screen.getByRole('region', { name: 'Anna (recovery copy)' })).getByText('1 restored copy')
   Object.assign(stored, { ready: true, missing: false })
   await press('Look again')
   screen.getByText('Companions')

@@ -9,8 +9,10 @@ export function CopiesAlone({ disabled }: { disabled: boolean }) {
   const agents = useAppStore(state => state.agents)
   const copies = useReading('copies', bridge.listRecoveryCopies, { alsoOffline: true })
   const bySource = Map.groupBy(copies.value ?? [], copy => copy.sourceAgentId)
+  const nameOf = (agentId: string) => agents.find(({ id }) => id === agentId)?.name
   return [...bySource].map(([agentId, restored]) => {
-    const name = agents.find(({ id }) => id === agentId)?.name ?? agentId
+    // On a new computer only the copy has a name.
+    const name = nameOf(agentId) ?? nameOf(restored[0]!.targetAgentId) ?? agentId
     return (
       <Card key={agentId} as="section" aria-label={name}>
         <h3 className="truncate font-medium">{name}</h3>
