@@ -27,6 +27,12 @@ const LARGEST_TRANSCRIPT = 128 * 1024 * 1024
 const RECORD = 'conversation.json'
 /** So many records are looked through before the places of all messages are learnt. */
 const NEAR = 1000
+/**
+ * A page is one message on the wire, which its reader takes in at once. After so much text it ends early, which photos
+ * reach soon, but not before it has a few records: whoever reads on from one of them must get further.
+ */
+const LARGE_PAGE = 8 * 1024 * 1024
+const FEW = 4
 /** A record that lists no more messages stays in memory, where each listing finds it. */
 const SHORT_RECORD = 100
 
@@ -45,6 +51,8 @@ interface Span {
   first: number
   last: number
 }
+
+const lengthOf = (record: MessageRecord) => JSON.stringify(record).length
 
 /** Each record of a message has an id of its own; the first has the message's. */
 export function localRecordId(messageId: string, part: number): string {
@@ -227,14 +235,16 @@ export class LocalChat {
   async page({ limit, order, before, after }: MessageQuery): Promise<MessagePage> {
     const [from, until] = order === 'desc' ? [before, after] : [after, before]
     const messages: MessageRecord[] = []
+    let length = 0
     let has_more = false
     for await (const record of this.#records(order, from)) {
       if (record.id === until) break
-      if (messages.length === limit) {
+      if (messages.length === limit || (length > LARGE_PAGE && messages.length >= FEW)) {
         has_more = true
         break
       }
       messages.push(record)
+      length += lengthOf(record)
     }
     const oldest = order === 'desc' ? messages.at(-1) : messages[0]
     return { messages, has_more, next_before: has_more && oldest ? oldest.id : null }
@@ -282,11 +292,12 @@ export class LocalChat {
     if (!this.transcript.knowsPlaces) {
       // Most readers ask for what is near the end, which needs no look at the whole file.
       const newer: MessageRecord[] = []
+      let length = 0
       let found = false
       for await (const record of this.#recordsFrom('desc', null)) {
         if (found) yield record
-        else if (record.id !== from && newer.push(record) > NEAR) break
         else if (record.id === from) found = true
+        else if (newer.push(record) > NEAR || (length += lengthOf(record)) > LARGE_PAGE) break
         if (found && order === 'asc') break
       }
       if (found) return yield* order === 'asc' ? newer.reverse() : []

@@ -161,6 +161,30 @@ test('pages hold so many records, begin after their cursor and say whether more 
   expect(active.flatMap(message => store.messageRecords(message)).slice(0, 9)).toEqual(messages)
 })
 
+test('photos end a page early, and from page to page the whole chat is read, either way', async () => {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Wren' })
+  const chat = { conversation_id: (await store.createConversation(agent.id)).id }
+  const photo = 'A'.repeat(3 * 1024 * 1024)
+  const ids = Array.from({ length: 9 }, (_, number) => `m${number}`)
+  await store.appendMessages(
+    chat,
+    ids.map(id => said(id, photo)),
+  )
+  for (const order of ['asc', 'desc'] as const) {
+    const pages: string[][] = []
+    for (let more = true; more; ) {
+      const last = pages.at(-1)?.at(-1)
+      const cursor = last === undefined ? {} : { [order === 'asc' ? 'after' : 'before']: last }
+      const page = await store.listMessages(chat, { limit: 1000, order, ...cursor })
+      pages.push(page.messages.map(({ id }) => id))
+      more = page.has_more
+    }
+    expect(pages.map(page => page.length)).toEqual([4, 4, 1])
+    expect(pages.flat()).toEqual(order === 'asc' ? ids : ids.toReversed())
+  }
+})
+
 test('sealed reasoning has no record, and a page beside it neither repeats nor loses one', async () => {
   const store = openStore(temporaryFolder())
   const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
@@ -215,7 +239,7 @@ test('a page of a long chat doesn’t look at every active message', async () =>
 test('a huge message is read in large pieces, and its neighbours with it', async () => {
   const store = openStore(temporaryFolder())
   const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
-  const sizes = [1, 300_000, 8_000_000, 130_000, 1]
+  const sizes = [1, 300_000, 7_000_000, 130_000, 1]
   await store.appendMessages(
     chat,
     sizes.map((size, number) => said(`n${number}`, 'x'.repeat(size))),
