@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
 import { newStage, soon } from './fixture/stage.ts'
@@ -87,19 +89,25 @@ test('whose message can’t be passed on is told that alone', async () => {
   expect(bot.textsIn(ana.id)).toEqual(told)
 })
 
-test.each(['SIGKILL', 'SIGTERM'] as const)(
-  'what waited when everything ended with %s isn’t waited for in vain',
-  async signal => {
-    const { stage, bot, asks } = await household()
-    await asks()
-    bot.write(ana, `Dinner at seven?${say('Yes')}`)
-    await soon(async () => (await stage.person.request('guests_list', {})).guests).toHaveLength(1)
-    await Promise.all([stage.gateway.end(signal), stage.server.end(signal)])
-    await stage.startRuntimeAgain()
-    await stage.startGatewayAgain()
-    await soon(() => bot.textsIn(ana.id)).toEqual([NO_ANSWER])
-  },
-)
+test.each<['SIGKILL' | 'SIGTERM', number, string[]]>([
+  ['SIGKILL', 0, [NO_ANSWER]],
+  ['SIGTERM', 0, [NO_ANSWER]],
+  ['SIGTERM', 8, []],
+])('who waited when everything ended with %s hears %s days later: %j', async (signal, days, told) => {
+  const { stage, bot, asks } = await household()
+  await asks()
+  bot.write(ana, `Dinner at seven?${say('Yes')}`)
+  await soon(async () => (await stage.person.request('guests_list', {})).guests).toHaveLength(1)
+  await Promise.all([stage.gateway.end(signal), stage.server.end(signal)])
+  const asked = join(stage.home, '.letta/channels/telegram/asked.json')
+  const { questions } = JSON.parse(readFileSync(asked, 'utf8'))
+  questions[0].at -= days * 86_400_000
+  writeFileSync(asked, JSON.stringify({ questions }))
+  await stage.startRuntimeAgain()
+  await stage.startGatewayAgain()
+  await soon(() => JSON.parse(readFileSync(asked, 'utf8')).questions).toMatchObject([{ isSettled: true }])
+  await soon(() => bot.textsIn(ana.id)).toEqual(told)
+})
 
 test('a bot’s stop lets it answer first where it is asked to, and whoever it cuts off hears so at the next start', async () => {
   const { bot, named, stage, texts } = await household()

@@ -9,6 +9,8 @@ const PUT_OFF = 'Your message has arrived. The answer has to wait a little.'
 const NO_ANSWER = 'Your message couldn’t be answered. Please try again later.'
 /** Several questions of a sender may end at once. */
 const ONCE_IN_MS = 60_000
+/** Then nobody waits for a word about it any more. The bot may have been off for long. */
+const FORGOTTEN_MS = 7 * 86_400_000
 
 export class Unanswered {
   readonly #channels: Channel[]
@@ -77,7 +79,7 @@ export class Unanswered {
     for (const [key, at] of this.#toldAt) if (Date.now() - at >= ONCE_IN_MS) this.#toldAt.delete(key)
     const key = `${origin.accountId} ${origin.chatId} ${origin.threadId} ${origin.senderId}`
     const { at: askedAt = 0, isBegun } = this.#channelOf(origin)!.asked.find(origin) ?? {}
-    if (askedAt <= (this.#toldAt.get(key) ?? -1)) return
+    if (askedAt <= Math.max(this.#toldAt.get(key) ?? 0, Date.now() - FORGOTTEN_MS)) return
     this.#toldAt.set(key, Date.now())
     this.#tell(origin, isBegun ? STOPPED : NO_ANSWER)
   }
