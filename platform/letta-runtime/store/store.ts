@@ -321,11 +321,11 @@ export interface Memory {
   /** The whole text, front matter included; fails with "File not found: <path>". */
   read(path: string): Promise<string>
   /**
-   * Commits with exactly this message; without one the file only comes back to a clean state. `before`: as the writer knows
-   * the file, null for none; fails with `ChangedMeanwhile` when it is another by now.
+   * Commits with exactly this message; without one the file only comes back to a clean state. `before`: as the caller knows
+   * the file, null for none; both fail with `ChangedMeanwhile` when it is another by now.
    */
   write(path: string, content: string, commitMessage?: string, before?: string | null): Promise<void>
-  delete(path: string, commitMessage?: string): Promise<void>
+  delete(path: string, commitMessage?: string, before?: string | null): Promise<void>
   history(query: { limit: number; path?: string }): Promise<MemoryCommit[]>
   fileAt(path: string, ref: string): Promise<string | null>
   diff(sha: string): Promise<string>

@@ -242,6 +242,15 @@ test('what the person saves at the same moment as their companion stays', async 
   await call('memory_insert', { text: 'She rows.' }, 'She dives.')
   await call('memory_replace', { old_string: 'sails', new_string: 'flies' }, 'She cooks.')
   expect(await text()).toMatch(/Ana flies\.\nShe dives\.\nShe rows\.\nShe cooks\.\n$/)
+  const seen = await text()
+  const isInPrompt = async (_: string, now: string) => {
+    if (now === seen) await memory.write('ana.md', `${now}She sings.\n`, 'By hand')
+    return now === seen
+  }
+  const remove = memoryTools.find(({ name }) => name === 'memory_rethink')!
+  const context = { ...contextOf(memory), isInPrompt, changedNotes: async () => ['ana.md'] }
+  await expect(remove.run({ path: 'ana.md', delete: true }, context)).rejects.toThrow('keep what is new')
+  expect(await text()).toContain('She sings.')
 })
 
 test('the tool for skills names those that a companion has', async () => {

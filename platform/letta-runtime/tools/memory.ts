@@ -219,7 +219,7 @@ const rewrite: Tool = {
         `${file} has changed since you saw it, and nothing was deleted. Look at it with Memory first, and keep what is new.`,
       )
     try {
-      await context.memory.delete(file, message(input, `Delete ${file}`, context))
+      await context.memory.delete(file, message(input, `Delete ${file}`, context), old)
     } catch (error) {
       throw unchanged(error)
     }
@@ -305,7 +305,10 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
   commitPrefix + (optional(input, 'reason') ?? otherwise).split('\n')[0]!.slice(0, 200)
 
 /** What the refusal says of the memory's folder isn't so here. */
-const unchanged = (error: unknown) => new Error(`${failureText(error).split('\n\n')[0]}\n\nNothing was changed.`)
+const unchanged = (error: unknown) =>
+  error instanceof ChangedMeanwhile
+    ? error
+    : new Error(`${failureText(error).split('\n\n')[0]}\n\nNothing was changed.`)
 
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
 async function save(

@@ -80,8 +80,7 @@ export class GitMemory implements Memory {
       if (!(await isRepository(this.folder))) await this.create([])
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
-      if (known !== undefined && (before && saidIn(before)) !== known)
-        throw new ChangedMeanwhile(`${path} was changed by somebody else at this moment. Nothing was written.`)
+      refuseUnexpected(path, before, known)
       try {
         if (commitMessage === undefined) return await this.#put(target, content)
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
@@ -96,10 +95,11 @@ export class GitMemory implements Memory {
     })
   }
 
-  delete(path: string, commitMessage?: string): Promise<void> {
+  delete(path: string, commitMessage?: string, known?: string | null): Promise<void> {
     return this.#atWork(async () => {
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
+      refuseUnexpected(path, before, known)
       const kept = await this.#keptPaths()
       if (!kept.has(path) && before === null) throw new Error(`pathspec '${path}' did not match any files`)
       if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
@@ -388,6 +388,11 @@ export class GitMemory implements Memory {
 }
 
 const saidIn = (bytes: Buffer) => wordsOf(bytes) ?? bytes.toString()
+
+function refuseUnexpected(path: string, before: Buffer | null, known: string | null | undefined): void {
+  if (known !== undefined && (before && saidIn(before)) !== known)
+    throw new ChangedMeanwhile(`${path} was changed by somebody else at this moment. Nothing was done.`)
+}
 
 /** Empty when the process was killed while it wrote this: then it had changed nothing yet. */
 function commitIn(note: string): { path?: string; message: string } {
