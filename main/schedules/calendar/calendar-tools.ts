@@ -45,7 +45,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         if (!calendar.calendarAccess().includes(agentId)) {
           throw new Error("The user hasn't allowed you to use their calendar.")
         }
-        return textResult(work(isRecord(args) ? args : {}))
+        return textResult(work(isRecord(args) ? withoutQuotes(args) : {}))
       } catch (failure) {
         return errorResult((failure as Error).message)
       }
@@ -69,7 +69,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   function update(args: Args): string {
     const stored = calendar.eventToChange(asText(args.id))
     if (!stored) throw new Error("That event isn't in the Tallowmere calendar (imported events can't be changed).")
-    const seen = asNumber(args.revision)
+    const seen = typeof args.revision === 'number' ? args.revision : -1
     if (args.all_day === false && args.start === undefined && stored.allDay) {
       throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
     }
@@ -80,10 +80,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     } else if (fields.start !== undefined && fields.end === undefined) {
       fields.end = endAfterMove(fields.start, fields.allDay === true, stored)
     }
-    const { title, revision } = calendar.saveEvent(
-      { ...stored, ...fields, revision: typeof seen === 'number' ? seen : -1 },
-      agentId,
-    )
+    const { title, revision } = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
     return `Updated "${title}" (now revision ${revision}).`
   }
 
@@ -142,8 +139,16 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
 
 const asText = (value: unknown) => String(value ?? '')
 
-/** Many a model writes its numbers as text. */
-const asNumber = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? Number(value) : value)
+/** Many a model writes its numbers as text, and "True". */
+function withoutQuotes(args: Args): Args {
+  const meant = (value: unknown) => {
+    const text = asText(value).trim().toLowerCase()
+    if (text === 'true' || text === 'false') return text === 'true'
+    return /^-?\d+(?:\.\d+)?$/.test(text) ? Number(text) : value
+  }
+  const named = ['revision', 'all_day', 'reminder_minutes'].filter(name => name in args)
+  return { ...args, ...Object.fromEntries(named.map(name => [name, meant(args[name])])) }
+}
 
 /** Only the fields that the call names. */
 function givenFields(args: Args): Partial<CalendarEventInput> {
@@ -156,9 +161,8 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   if (fields.start !== undefined && validCalendarDate(fields.start)) fields.allDay = true
   else if (allDay !== undefined || fields.start !== undefined) fields.allDay = allDay === true
   if (reminder !== undefined) {
-    const minutes = asNumber(reminder)
-    if (Number.isNaN(minutes)) throw new Error('"reminder_minutes" must be a number.')
-    fields.reminderMinutes = typeof minutes === 'number' ? Math.max(0, Math.round(minutes)) : null
+    if (typeof reminder === 'string' && reminder.trim() !== '') throw new Error('"reminder_minutes" must be a number.')
+    fields.reminderMinutes = typeof reminder === 'number' ? Math.max(0, Math.round(reminder)) : null
   }
   return fields
 }

@@ -188,7 +188,8 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   const more = { allDay: true, end: '2026-10-17', location: 'Lisbon', reminderMinutes: 1440, remindAgentId: 'ada' }
   const { id } = add('Journey', '2026-10-14', more)
   expect(await call('update', { id, title: 'Trip' })).toContain('Failed: The event changed in the meantime.')
-  expect(await call('update', { id, revision: 1, title: 'Trip' })).toBe('Updated "Trip" (now revision 2).')
+  const trip = { id, revision: '1', title: 'Trip', all_day: 'True' }
+  expect(await call('update', trip)).toBe('Updated "Trip" (now revision 2).')
   expect(written().events.at(-1)).toMatchObject({ ...more, createdBy: 'person' })
   const forged = { ...calendar.listOccurrences(0, 2e12)[0]!, id: 'work:1', readOnly: true, sourceName: 'Work' }
   Object.assign(forged, {
