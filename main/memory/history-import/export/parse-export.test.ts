@@ -4,6 +4,7 @@ import { chatGptConversation, claudeConversation, MAY_3, said } from '../fixture
 import { parseExport } from './parse-export.ts'
 
 const ENTITY = '\ue200entity\ue202["city","Graz","in Styria"]\ue201'
+const PRODUCT = '\ue200product_entity\ue202["turn0product1","Smoker"]\ue201'
 const textsOf = (data: unknown[]) => parseExport(data).conversations.map(one => one.messages.map(({ text }) => text))
 
 test.each([[{}], [[]], [[1, null, []]], [[{ mapping: [] }, { mapping: {} }]], ['text']])('%j is no export', data => {
@@ -24,7 +25,7 @@ test('of ChatGPT comes what was last on screen, and the rest is counted', () => 
       said('assistant', ' \n'),
       said('assistant', [], { content: 'odd' }),
       said('assistant', 'bee, watercolour', { recipient: 'dalle.text2im' }),
-      said('assistant', `Be\0es of ${ENTITY}\ue200cite\ue202turn0search1\ue201.`, {
+      said('assistant', `Be\0es of \ue203${ENTITY}\ue204 and ${PRODUCT}\ue200cite\ue202turn0search1\ue201.`, {
         create_time: 'noon',
         recipient: 'all',
       }),
@@ -46,7 +47,7 @@ test('of ChatGPT comes what was last on screen, and the rest is counted', () => 
         archived: true,
         messages: [
           { speaker: 'human', text: 'Look\n[image]\nspoken', at: 1001 },
-          { speaker: 'assistant', text: 'Bees of Graz.', at: null },
+          { speaker: 'assistant', text: 'Bees of Graz and Smoker.', at: null },
         ],
       },
     ],

@@ -53,7 +53,7 @@ const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')
 const LAST_TIME = Date.parse('9999-12-31T23:59:59.999Z')
 
 /** A service's own marks, and what would make a text file look like none. */
-const UNREADABLE = /\ue200([^\ue201]*)\ue201|[\ue200\ue201\0]/g
+const UNREADABLE = /\ue200([^\ue201]*)\ue201|[\ue200-\ue206\0]/g
 
 /** What was said, as it was read on screen. */
 export const spoken = (pieces: string[]) =>
@@ -65,7 +65,7 @@ export const spoken = (pieces: string[]) =>
 /** Most marks stand for sources or pictures. Those around a name or a link's title hold words of the sentence. */
 function shownBy(mark: string): string {
   const [kind, shown = ''] = mark.split('\ue202')
-  if (kind === 'entity') return textOf(listOf(parseJson(shown))[1])
+  if (/entity$/.test(kind!)) return textOf(listOf(parseJson(shown))[1])
   return kind === 'url' ? shown : ''
 }
 
