@@ -16,6 +16,7 @@ export interface Code {
 export type AllowedCode = StateFile<Record<string, string>>
 
 const MOST_SHOWN = 200_000
+const MOST_NAMED = 5
 
 /** Where a link leads is said and not followed: behind it may be anything, and nothing that ends. */
 const contentOf = (path: string): Buffer => {
@@ -38,6 +39,10 @@ export function codeIn(folder: string): Code {
     hash.update(JSON.stringify([names[index], content.length])).update(content)
     if (text.length < MOST_SHOWN) text += `// mods/${names[index]}\n${content}\n`
   }
-  if (text.length > MOST_SHOWN) text = `${text.slice(0, MOST_SHOWN)}\n(There is more of it than can be shown.)`
-  return { names: names.map(name => `mods/${name}`).join(', '), text, mark: hash.digest('hex') }
+  // Said first: the end is easily missed.
+  if (text.length >= MOST_SHOWN) text = `(This is only a part of it.)\n${text.slice(0, MOST_SHOWN)}`
+  const named = names.slice(0, MOST_NAMED).map(name => `mods/${name}`)
+  const more = names.length - named.length
+  const all = more > 0 ? `${named.join(', ')} and ${more} more` : named.join(', ')
+  return { names: all, text, mark: hash.digest('hex') }
 }

@@ -95,4 +95,10 @@ test('code of a memory that others write into too runs as the person has allowed
     [],
     { text: expect.stringContaining("'two'") },
   ])
+
+  for (let index = 0; index < 6; index++) file(`a${index}.mjs`, '/'.repeat(50_000))
+  expect(await started().unasked('agent-1')).toMatchObject({
+    names: 'mods/a0.mjs, mods/a1.mjs, mods/a2.mjs, mods/a3.mjs, mods/a4.mjs and 4 more',
+    text: expect.stringMatching(/^\(This is only a part of it\.\)\n/),
+  })
 })
