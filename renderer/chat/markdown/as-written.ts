@@ -13,6 +13,7 @@ export interface Node {
   /** Of references and what they lead to. */
   identifier?: string
   label?: string
+  referenceType?: string
   position?: { start: { offset: number }; end: { offset: number } }
   children?: Node[]
   data?: { hProperties?: Record<string, string> }
@@ -41,9 +42,12 @@ export function keepAsWritten(tree: Node, source: string): void {
 
 const placeOf = ({ position }: Node): [from: number, to: number] => [position!.start.offset, position!.end.offset]
 
+/** A bare "[1]" is a sentence's source, which is to be read below. */
+const isSource = ({ referenceType, identifier = '' }: Node) => referenceType === 'shortcut' && /^\d+$/.test(identifier)
+
 function findReferences(node: Node, wanted: Set<string>): void {
   if (node.type === 'footnoteReference') wanted.add(`^${node.identifier}`)
-  if (node.type === 'linkReference' || node.type === 'imageReference') wanted.add(node.identifier!)
+  if (node.referenceType && !isSource(node)) wanted.add(node.identifier!)
   for (const child of node.children ?? []) findReferences(child, wanted)
 }
 

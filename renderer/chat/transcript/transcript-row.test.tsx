@@ -203,7 +203,7 @@ test.each([
 })
 
 test.each([
-  ['the sources that no sentence names', 'It is so.\n\n[1]: https://a.example/b "The book"\n[^2]: **Ana**, 1999'],
+  ['the sources of a sentence', 'It is so [1].\n\n[1]: https://a.example/b "The book"\n[^2]: **Ana**, 1999'],
   ['a conversation', '[Ana]: Yes\n[Tim]: No.\n\n[Ana]: Why not?'],
   ['cells without a heading', '| Day | What |\n|-|-|\n| Monday | Choir | 18:00 |'],
 ])('%s are shown', async (_, text) => {
