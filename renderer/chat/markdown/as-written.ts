@@ -70,11 +70,13 @@ function keepCells({ align, children = [] }: Node): void {
   for (const row of children) while (align!.length < row.children!.length) align!.push(null)
 }
 
-/** "2*3*4" is 24. */
+const WORD = /[\d\p{sc=Latin}\p{sc=Greek}\p{sc=Cyrillic}]/u
+
+/** Inside a word, a star is one of its signs: "2*3*4", "Lehrer*innen und Schüler*innen". */
 function keepStars(emphasis: Node, source: string): Node | Node[] {
   const [from, to] = placeOf(emphasis)
-  const isProduct = source[from] === '*' && /\d/.test(source[from - 1] ?? '') && /\d/.test(source[to] ?? '')
-  return isProduct ? [text('*'), ...emphasis.children!, text('*')] : emphasis
+  const isInWord = source[from] === '*' && WORD.test(source[from - 1] ?? '') && WORD.test(source[to] ?? '')
+  return isInWord ? [text('*'), ...emphasis.children!, text('*')] : emphasis
 }
 
 /** In "[Ana]: Yes" there is none. */

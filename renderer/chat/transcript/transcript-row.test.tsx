@@ -196,7 +196,12 @@ test.each([
     '<ol start="12" dir="ltr">\n<li dir="auto">Mai</li>\n<li dir="auto" value="3">Juni</li>\n<li dir="auto">Juli</li>\n</ol>\n' +
       '<ol dir="ltr">\n<li dir="auto">a</li>\n<li dir="auto" value="1">b</li>\n</ol>',
   ],
-  ['calculations', '2*3*4 *is* 24', '<p dir="auto">2*3*4 <em>is</em> 24</p>'],
+  [
+    'stars',
+    '2*3*4 *is* 24, Lehrer*innen *und* Schüler*innen',
+    '<p dir="auto">2*3*4 <em>is</em> 24, Lehrer*innen <em>und</em> Schüler*innen</p>',
+  ],
+  ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
   const { container } = await show({ kind: 'assistant', key: 'a', text })
   expect(container.querySelector('.markdown')!.innerHTML).toBe(html)
