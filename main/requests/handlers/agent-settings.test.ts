@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { plainConversations } from '../../chat/road.fixture.ts'
@@ -52,6 +52,10 @@ test('the working folder is read by the runtime, and a problem can be reported',
   expect(files).toContain('package.json')
   expect(files).not.toContain('.gitignore')
   expect(await readWorkingFile(root, 'package.json')).toBe(readFileSync(join(root, 'package.json'), 'utf8'))
+  for (const encoding of ['latin1', 'utf16le'] as const) {
+    writeFileSync(join(folder, 'old.txt'), `${encoding === 'utf16le' ? '\uFEFF' : ''}Grüße`, encoding)
+    expect(await readWorkingFile(folder, 'old.txt')).toBe('Grüße')
+  }
   await expect(readWorkingFile(root, 'none')).rejects.toThrow()
   await expect(readWorkingFile(root, 'renderer/icon.png')).rejects.toThrow("This file isn't plain text")
   await expect(listDirectory('main', '')).rejects.toThrow('Choose a working folder first.')

@@ -5,6 +5,7 @@ import { isAbsolute } from 'node:path'
 import { receivedFolder } from '../received-folder.ts'
 import { type Handlers, record, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { wordsOf } from '../store/memory/memory-files.ts'
 import type {
   Agent,
   AgentUpdate,
@@ -122,7 +123,9 @@ export const storeRequests: Handlers = {
   async read_file({ frame }) {
     const path = text(frame, 'path')
     if (!isAbsolute(path)) throw new Error('The path must be absolute.')
-    return { content: await readFile(path, 'utf8') }
+    const bytes = await readFile(path)
+    // Of what is no text, the application says so.
+    return { content: wordsOf(bytes) ?? bytes.toString() }
   },
   skill_enable({ runtime, frame }) {
     runtime.skills.enable(text(frame, 'skill_path'))
