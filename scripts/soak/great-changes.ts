@@ -139,6 +139,8 @@ async function adopt(household: Household, former: Companion, id: string): Promi
   await insist(household, "the former companion's end", async () => {
     if ((await ask.listAgents()).some(agent => agent.id === former.id)) await ask.deleteAgent(former.id)
   })
+  // Like every new companion, it sees the calendar once the person allows it.
+  await insist(household, 'the calendar for a copy', () => ask.setCalendarAccess(id, true))
   household.ledger.count('copies that stayed')
   household.former.push(former)
   const ownChat = chats.find(({ title }) => title === former.ownChatTitle)!.id

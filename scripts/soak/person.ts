@@ -87,9 +87,20 @@ export async function write({ profile, ledger }: Household, companion: Companion
   return mark
 }
 
+/** Nobody writes to the resting companion, but a question that is open there would hold up its copy for ever. */
+export async function answerForResting(household: Household): Promise<void> {
+  const { resting, profile, ledger } = household
+  if (!resting) return
+  for (const isMain of [true, false]) {
+    await openChat(household, resting, isMain)
+    if (await pressIfThere(profile.application.page, 'Allow')) ledger.count('tool calls allowed')
+  }
+}
+
 export async function visitChat(household: Household, chance: Chance): Promise<void> {
   const { profile, ledger } = household
   if (!household.isOpen) return
+  await answerForResting(household)
   const companion = chance.oneOf(household.reachable)
   await openChat(household, companion, chance.oneOf([true, true, false]))
   await tendChat(household)

@@ -2,6 +2,7 @@
 
 import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import {
@@ -19,7 +20,7 @@ import { backUp, checkLastSetting, EVERY_MINUTE, habits } from './habits.ts'
 import { firstLine, Household } from './household.ts'
 import { Ledger, marksIn } from './ledger.ts'
 import { endApplication, Mishaps } from './mishaps.ts'
-import { visitChat } from './person.ts'
+import { answerForResting, visitChat } from './person.ts'
 import { type Account, startAccount } from './sign-in.ts'
 import type { Findings } from './verdict.ts'
 
@@ -72,12 +73,21 @@ async function live(household: Household, account: Account, disk: Disk, { minute
   const mishaps = new Mishaps(household, disk)
   await Promise.all([
     household.pause(ms).then(household.end),
-    household.keepDoing('person', 1, chance => visitChat(household, chance)),
+    beAtTheWindow(household),
     ...habits(household),
     ...greatChanges(household, account),
     mishaps.keepKilling(killEvery),
     mishaps.fillDisk(household.chance('disk').between(0.3, 0.6) * ms, Math.min(FULL_MS, ms / 5)),
   ])
+}
+
+/** As long as a copy is being made, questions are answered, also when the time is up. */
+async function beAtTheWindow(household: Household): Promise<void> {
+  await household.keepDoing('person', 1, chance => visitChat(household, chance))
+  while (household.resting) {
+    await answerForResting(household).catch(() => {})
+    await wait(1000)
+  }
 }
 
 async function lookBack(household: Household, disk: Disk, signIn: string[], { folder }: Plan): Promise<Findings> {
