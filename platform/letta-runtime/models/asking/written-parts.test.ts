@@ -72,6 +72,7 @@ test.each([
   ['It knows the tags <tool_call> and <tool_response>', null],
   ['Mistral’s mark is [TOOL_CALLS] (in brackets).', null],
   ['Put <function=LS> into your file', null],
+  ['<tool_call>LS in this folder</tool_call>', [call('unnamed', { [UNREADABLE]: expect.anything() })]],
   [`> <tool_call>${LS}</tool_call>`, null],
   ['A turn ends with <|im_end|> in ChatML.', null],
   ['<tool_call>LS\n<arg_key>path</arg_key>\n<arg_value>.</arg_value>\n</tool_call>', there],

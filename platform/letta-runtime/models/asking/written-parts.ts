@@ -25,7 +25,8 @@ const MARKED = new RegExp(
 /** Some go on as if their call had been answered. */
 const MADE_UP_RESULT = /(?<=<\/tool_call>\s*)<tool_response>[\s\S]*$/
 const MARKS = /<\/?(?:tool_calls?|function_call)>/g
-/** What follows a mark that calls, whole or not; other words only speak of it. */
+const CLOSED = /<(?:\/\w+|\|\/?(?:tool_)?call(?:_end)?\|)>\s*$/
+/** What follows an open mark that calls, whole or not; other words only speak of it. */
 const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]|\s*(?:\{|<\||<arg_)))/
 /** Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. */
 const BEGINS = /^\s*<\|channel\|>final<\|message\|>/
@@ -109,7 +110,7 @@ function callsApart(part: Content[number], offered: string[], given: string[]): 
 /** A model that calls waits for the result: what goes on after a call, or stands in a fence or as code, is an example. */
 function callsAtEnd(text: string): { index: number; written: string }[] {
   const writtenIn = (call: RegExpExecArray) => call.slice(2).find(Boolean) ?? ''
-  const found = [...text.matchAll(MARKED)].filter(call => CALLS.test(writtenIn(call)))
+  const found = [...text.matchAll(MARKED)].filter(call => CLOSED.test(call[0]) || CALLS.test(writtenIn(call)))
   let end = text.trimEnd().length
   const first = found.findLastIndex(call => {
     const isLast = call.index + call[0].trimEnd().length >= end
