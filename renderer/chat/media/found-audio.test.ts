@@ -12,6 +12,7 @@ test.each([
   ['C:\\Users\\me\\voice.mp3 and /home/me/voice note.mp3', ['C:\\Users\\me\\voice.mp3', '/home/me/voice note.mp3']],
   ['"/a/b, c: d /e.mp3" and /a/x.wav', ['/a/b, c: d /e.mp3', '/a/x.wav']],
   ["'/a/same.mp3' is /a/same.mp3", ['/a/same.mp3']],
+  [`"/a/l'été.mp3", '/b.mp3' and /c/d'Ana.mp3`, ["/a/l'été.mp3", '/b.mp3', "/c/d'Ana.mp3"]],
   ['c:/a b.mp3 -/x y.mp3:/z.mp3', ['c:/a b.mp3', '/x y.mp3']],
   ['/a/notes.mp3x and //host/a.mp3', []],
   [[1, 2, 3, 4, 5, 6, 7].map(n => `/a/${n}.mp3`).join('\n'), [1, 2, 3, 4, 5, 6].map(n => `/a/${n}.mp3`)],

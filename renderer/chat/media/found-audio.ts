@@ -15,9 +15,11 @@ const URL_AUDIO = new RegExp(`^.+?\\.${EXTENSION}(?:\\?.*)?(?=${DELIMITER})`, 'i
 const DRIVE = String.raw`(?<![a-z0-9_~])[a-z]:[\\/]`
 const TOP = String.raw`(?<![a-z0-9_:/\\.~])/(?![/\\])`
 const ENDING = String.raw`\.${EXTENSION}(?=[;:]|${DELIMITER})`
-const BREAK = String.raw`[\n\t"'<>|*?:;,]| (?=[/\\])`
+/** Not the one in "l'été". */
+const QUOTE = String.raw`(?<=^|[\s"(:=])'|'(?=$|[\s").,;:])`
+const BREAK = String.raw`[\n\t"<>|*?:;,]| (?=[/\\])|${QUOTE}`
 const PATH_PIECE = new RegExp(`(${DRIVE})|(${TOP})|(${ENDING})|${BREAK}`, 'gi')
-const QUOTED_AUDIO = new RegExp(String.raw`["']((?:${DRIVE}|${TOP})[^\n"']*\.${EXTENSION})["']`, 'gi')
+const QUOTED_AUDIO = new RegExp(String.raw`(["'])((?:${DRIVE}|${TOP})(?:(?!\1)[^\n])*\.${EXTENSION})\1`, 'gi')
 const SAVED_MARKER = /\b(?:audio|voice|speech|sound|file|output)\s+saved\s+(?:to|as|at)\s*:?\s*/gi
 const MARK = '\0'
 const MENTIONS_AUDIO = new RegExp(`data:audio/|\\.${EXTENSION}`, 'i')
@@ -35,7 +37,7 @@ export function findAudio(text: string | null | undefined): AudioSource[] {
       if (value) add('url', value)
     }
   }
-  for (const [, path] of text.matchAll(QUOTED_AUDIO)) add('file', path!)
+  for (const { 2: path } of text.matchAll(QUOTED_AUDIO)) add('file', path!)
   for (const { path } of barePaths(text.replace(QUOTED_AUDIO, '"'))) add('file', path)
   return [...found.values()].slice(0, MOST_SOURCES)
 }
@@ -57,7 +59,7 @@ export function savedAudio(result: string): string | undefined {
   if (!MENTIONS_AUDIO.test(result)) return
   const marked = result.replace(SAVED_MARKER, `<${MARK}`)
   if (marked !== result) {
-    const quoted = [...marked.matchAll(QUOTED_AUDIO)].map(({ 1: path, index }) => ({ path: path!, index }))
+    const quoted = [...marked.matchAll(QUOTED_AUDIO)].map(({ 2: path, index }) => ({ path: path!, index }))
     const named = [...quoted, ...barePaths(marked)].filter(({ index }) => marked[index - 1] === MARK)
     return named.sort((a, b) => a.index - b.index)[0]?.path
   }
