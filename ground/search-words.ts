@@ -75,10 +75,19 @@ function segmentsOf(run: string): string[] {
 }
 
 /** "Allergies" and "allergy" are one word. */
-const stemOf = (word: string) => word.replace(/s$/, '').replace(/(?<=..)(?:ie|y)$/, '')
+const stemOf = (word: string) => word.replace(/(?<=..)s$/, '').replace(/(?<=..)(?:ie|y)$/, '')
+
+/** Its singular and its plural: "Amy" isn't "am", and a "bus" isn't what you "buy". */
+const numbersOf = (word: string) => stemOf(word) + (/(?:ie|y)s?$/.test(word.slice(2)) ? '(?:y|ie)s?' : 's?')
 
 /** What a word has in common with itself in another case or number, in most languages. */
 const beginningOf = (word: string) => word.slice(0, Math.max(4, word.length - 2))
+
+/** After what they have in common, either may have two letters of its own: "Hunde" is a "Hund", and "hundert" isn't. */
+const othersOf = (word: string) => {
+  const beginning = beginningOf(word)
+  return `${beginning}${word.slice(beginning.length).replace(/./g, '$&?')}\\p{L}{0,2}`
+}
 
 /** Vowel signs belong to their word. */
 const runsOf = (text: string) =>
@@ -114,7 +123,7 @@ function findersOf(word: string): ((plain: string) => number)[] {
   if (isPartOfOthers(word)) return [plain => plain.indexOf(word)]
   const root = rootOf(word)
   const mayEndOtherwise = /^\p{L}{4,}$/u.test(word)
-  const forms = [`${stemOf(word)}(?:s|ys?|ies?)?`, ...(mayEndOtherwise ? [`${beginningOf(word)}\\p{L}{0,3}`] : [])]
+  const forms = [numbersOf(word), ...(mayEndOtherwise ? [othersOf(word)] : [])]
   return forms.map(form => {
     const whole = new RegExp(`(?<!${LETTER})${form}(?!${LETTER})`, 'u')
     return plain => (plain.includes(root) ? plain.search(whole) : -1)

@@ -39,6 +39,7 @@ test('what is said anew takes the place of the old, and all else stays', () => {
   expect(say('Actually, my sister is a surgeon')).toContain('“My sister is a doctor”')
   expect(say('Forget my brother')).toBe('I’ve forgotten “my brother is called Ben”.')
   expect(say('Forget the boat')).toContain('nothing about that')
+  expect(say('Forget the surge')).toContain('nothing about that')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
     '---\nname: facts\n---\n\n- My sister is called Anna\n- my sister is a surgeon\n- I now live in Linz\n',

@@ -1,5 +1,6 @@
 // What the built-in model understands: facts that a person tells it, corrects or takes back, and questions. It knows plain
 // English sentences and nothing more.
+import { WordWeights, wordsOf } from '../../../../ground/search-words.ts'
 import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
 export type Wish =
@@ -83,7 +84,10 @@ export function fulfil(
   const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
   if (wish.kind === 'forget') {
     if (isVague(wish.about)) return { file, reply: 'Tell me what it is about, and I’ll forget it.' }
-    const [found] = closestLines(known(), wish.about)
+    const words = new WordWeights(wordsOf(wish.about))
+    // What only begins alike may be about something else.
+    const named = known().filter(({ line }) => words.find(line).some(({ share }) => share === 1))
+    const [found] = closestLines(named, wish.about)
     if (!found) return { file, reply: 'I found nothing about that in my memory.' }
     lines.splice(found.at, 1)
     return { file: lines.join('\n'), reply: `I’ve forgotten “${found.line}”.` }
