@@ -26,7 +26,7 @@ const values = {
   SHOP_API: 'https://ana:p%40ss9x!@shop.example/api',
   SIGNING_KEY: '-----BEGIN KEY-----\\nMIIEvQIBADANBgkqhkiG9w0\\n-----END KEY-----',
   CLIENT:
-    '{"type": "installed", "client_id": "42.apps.example.com", "client_secret": "GOCSPX-7w9fKq2LxPzR", "old": ["q7Zr2LxPw9K"]}',
+    '{"type":"","name":"My\\nshop","client_id":"42.apps.example.com","client_secret":"GOCSPX-7w9fKq2LxPzR","old":["q7Zr2LxPw9K"]}',
 }
 const hide = (text: string, command = '') => new HiddenSecrets(values, () => false, command).hide(text)
 

@@ -80,12 +80,11 @@ export function partsOf(value: string): string[] {
 
 /** Programs take single ones out of credentials that are JSON. Keys of several lines are told by these. */
 const valuesIn = (json: string): string[] =>
-  Array.from(json.matchAll(/(?:"([\w-]+)"\s*:\s*)?"((?:[^"\\\n]|\\["/])+)"/g)).flatMap(
-    ([, name = '', written = '']) => {
-      const value = written.replace(/\\(["/])/g, '$1')
-      return isUnmistakable(name, value) ? value : []
-    },
-  )
+  // Every text is passed as a whole: what stands between two of them is none.
+  Array.from(json.matchAll(/(?:"([\w-]+)"\s*:\s*)?"((?:[^"\\\n]|\\.)*)"/g)).flatMap(([, name = '', written = '']) => {
+    const value = written.replace(/\\(["/])/g, '$1')
+    return !value.includes('\\') && isUnmistakable(name, value) ? value : []
+  })
 
 /** The password in an address, and as browsers send it; not one that is a common word. */
 function signInOf(address: string): string[] {
