@@ -101,6 +101,24 @@ test('a piece goes a week after no snapshot named it any more, and stays while a
   })
 })
 
+test('whoever was away for a month leaves what another computer’s backups of the same companion may still need', async () => {
+  const store = newStore()
+  store.usesFile = join(temporaryFolder(), 'uses', store.storeId)
+  const back = async (daysAgo: number, note: string) => {
+    const at = new Date(NOW - daysAgo * DAY).toISOString()
+    return plantSnapshot(store, [['note.md', 'memory', note]], { at })
+  }
+  await back(35, 'Old')
+  await store.prune(30, NOW - 34 * DAY)
+  const late = await back(5, 'Old')
+  const file = fileOf(store, late.id)
+  renameSync(file, `${file}.later`)
+  await back(0, 'New')
+  expect(await store.prune(30, NOW)).toEqual({ snapshots: 1, objects: 0, skipped: [] })
+  renameSync(`${file}.later`, file)
+  expect((await store.verify(AGENT, late.id)).ok).toBe(true)
+})
+
 test('a cleanup opens what is new, and counts anew what somebody else has changed', async () => {
   const store = newStore()
   store.usesFile = join(temporaryFolder(), 'uses', store.storeId)

@@ -21,6 +21,8 @@ const DAY_MS = 86_400_000
  */
 const ARRIVAL_MS = 7 * DAY_MS
 const LOOSE_HEADING = 'tallowmere-loose-pieces 1'
+/** Stands among the loose pieces with the time of the last cleanup. */
+const CLEANED_UP = 'cleaned-up'
 /** When more go at once, counting the uses of the rest anew costs less than opening all of these a second time. */
 const FEW = 5
 const KEPT_BEFORE_GAP = 10
@@ -50,11 +52,11 @@ export async function prune(
   const reason = (error: unknown) =>
     error instanceof BackupError ? error.message : "The backup folder couldn't be read."
   let retired: RetiredSnapshot[] = []
-  /** Those of a backup that was given up and of this computer's old ones: no other computer's snapshot is on its way. */
-  const own = new Set(abandoned)
+  /** The pieces of the old snapshots among others. */
+  const opened = new Set<string>()
   try {
     const folders = companions?.map(companionFolderName) ?? namesIn(join(store.root, 'companions'))
-    retired = await retireSnapshots(store, [...new Set(folders)], keepDays * DAY_MS, now, own, signal)
+    retired = await retireSnapshots(store, [...new Set(folders)], keepDays * DAY_MS, now, opened, signal)
     result.snapshots = retired.length
   } catch (error) {
     result.skipped.push(`Old backups were kept: ${reason(error)}`)
@@ -62,7 +64,7 @@ export async function prune(
   try {
     const snapshots = await snapshotCandidatesForGC(store.root)
     const needed = await (await PieceUses.read(store)).neededBy(snapshots, retired, signal)
-    for await (const piece of dispensablePieces(store, needed, own, now)) {
+    for await (const piece of dispensablePieces(store, needed, { opened, abandoned, keepDays }, now)) {
       signal?.throwIfAborted()
       await rm(piece, { force: true })
       result.objects++
@@ -236,25 +238,31 @@ async function snapshotCandidatesForGC(root: string): Promise<SnapshotStamps> {
   return snapshots
 }
 
-/** Of the pieces that nobody needs, this computer's `own` ones, and those that a cleanup has met so long ago. */
+/**
+ * Of the pieces that nobody needs, those that a cleanup has met so long ago. Those of a backup that was given up go at once,
+ * and so do those of old snapshots, unless this computer was away for as long as backups are kept: another one may have
+ * backed up the same companion all that time.
+ */
 async function* dispensablePieces(
   { root, usesFile }: PinningStore,
   needed: Set<string>,
-  own: Set<string>,
+  { opened, abandoned, keepDays }: { opened: Set<string>; abandoned: Set<string> | undefined; keepDays: number },
   now: number,
 ): AsyncGenerator<string> {
   const looseFile = usesFile && `${usesFile}.loose`
   let before = new Map<string, number>()
   const take = ([name, since]: [string, number]) => before.set(name, since)
   if (looseFile && !(await readLines(looseFile, LOOSE_HEADING, take))) before = new Map()
-  const loose: [string, number][] = []
+  const wasAway = looseFile && now - (before.get(CLEANED_UP) ?? 0) > Math.max(keepDays, 2) * DAY_MS
+  const loose: [string, number][] = [[CLEANED_UP, now]]
   for await (const [name, path] of piecesIn(root)) {
     if (needed.has(name)) continue
     const since = Math.min(before.get(name) ?? now, now)
-    if (own.has(name) || now - since >= ARRIVAL_MS) yield path
+    const isOwn = abandoned?.has(name) || (opened.has(name) && !wasAway)
+    if (isOwn || now - since >= ARRIVAL_MS) yield path
     else loose.push([name, since])
   }
-  if (looseFile && before.size + loose.length > 0) await writeLines(looseFile, LOOSE_HEADING, loose)
+  if (looseFile) await writeLines(looseFile, LOOSE_HEADING, loose)
 }
 
 async function* piecesIn(root: string): AsyncGenerator<[name: string, path: string]> {
