@@ -75,6 +75,8 @@ test.each([
   ['<tool_call>LS in this folder</tool_call>', [call('unnamed', { [UNREADABLE]: expect.anything() })]],
   [`> <tool_call>${LS}</tool_call>`, null],
   ['A turn ends with <|im_end|> in ChatML.', null],
+  ['So it looks:\n\n    <|im_start|>user\n    Hi<|im_end|>\n    <|im_start|>assistant\n\nThe rest is yours.', null],
+  ['The marks are <|im_end|> <|im_start|> and no others.', null],
   ['<tool_call>LS\n<arg_key>path</arg_key>\n<arg_value>.</arg_value>\n</tool_call>', there],
   ['<|channel|>final<|message|>Hello!<|im_end|>\n<|im_start|>user\nAnd now?', [says('Hello!')]],
 ])('%j is read as it is meant', (text, meant) => {

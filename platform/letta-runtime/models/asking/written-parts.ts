@@ -31,6 +31,8 @@ const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]
 /** Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. */
 const BEGINS = /^\s*<\|channel\|>final<\|message\|>/
 const ENDS = /<\|(?:im_end|eot_id|endoftext|end|return)\|>\s*(?:<\|[\s\S]*)?$/
+/** Before such a mark: a model ends its own answer right behind the last word, and has written none before. */
+const SPEAKS_OF_MARKS = /<\||[^\S\n]$/
 const FENCED = /```(\w*)[^\S\n]*\n([\s\S]*?)(?:```|$)/g
 
 /**
@@ -51,7 +53,9 @@ export function asMeant(content: Content, offered: string[], given: string[] = [
 
 function withoutTurnMarks(part: Content[number]): Content[number] {
   if (part.type !== 'text') return part
-  const text = part.text.replace(BEGINS, '').replace(ENDS, (end, at) => (isCode(part.text, at) ? end : ''))
+  const text = part.text
+    .replace(BEGINS, '')
+    .replace(ENDS, (end, at, whole) => (isCode(whole, at) || SPEAKS_OF_MARKS.test(whole.slice(0, at)) ? end : ''))
   return text === part.text ? part : { ...part, text }
 }
 
