@@ -393,22 +393,29 @@ test('an answer that a full context cut off is written again with more room', as
   expect(cuts).toBe(1)
 })
 
-test('the first answer is whole although LM Studio loads the model for it with less than that takes', async () => {
-  const size = 4_096
-  let isLoaded = false
-  const { client, chatWith } = await connected('lmstudio', '', {
-    '/api/v1/models': () => {
-      const loaded_instances = isLoaded ? [{ id: 'small', config: { context_length: size } }] : []
-      return json({ models: [{ type: 'llm', key: 'small', max_context_length: 40_960, loaded_instances }] })
-    },
-    '/v1/models': listOf('small'),
-    '/chat/completions'(asked) {
-      isLoaded = true
-      const prompt_tokens = tokensOf(asked)
-      if (prompt_tokens < 2_000) return says('Hello!')
-      const usage = { prompt_tokens, completion_tokens: size - prompt_tokens }
-      return chunks(piece({ reasoning_content: 'Hm. ' }), piece({}, 'length'), { choices: [], usage })
-    },
-  })
-  expect(textOf(await client.say(await chatWith('small'), 'Hello'))).toContain('Hello!')
-})
+test.each([
+  [4_096, { reasoning_content: 'Hm. ' }, 'Hello!'],
+  [20_000, { content: 'Once upon a time' }, 'Once upon a time'],
+])(
+  'of a first answer for which LM Studio loads the model with %i tokens no word is lost',
+  async (size, begun, said) => {
+    let isLoaded = false
+    const { client, chatWith } = await connected('lmstudio', '', {
+      '/api/v1/models': () => {
+        const loaded_instances = isLoaded ? [{ id: 'small', config: { context_length: size } }] : []
+        return json({ models: [{ type: 'llm', key: 'small', max_context_length: 40_960, loaded_instances }] })
+      },
+      '/v1/models': listOf('small'),
+      '/chat/completions'(asked) {
+        isLoaded = true
+        const prompt_tokens = tokensOf(asked)
+        if (prompt_tokens < 2_000) return says('Hello!')
+        const usage = { prompt_tokens, completion_tokens: size - prompt_tokens }
+        return chunks(piece(begun), piece({}, 'length'), { choices: [], usage })
+      },
+    })
+    const chat = await chatWith('small')
+    await client.say(chat, 'Hello')
+    expect(await client.history(chat)).toContainEqual(expect.objectContaining({ content: said }))
+  },
+)

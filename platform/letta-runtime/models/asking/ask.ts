@@ -225,7 +225,8 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const failure = failureIn(answer, wire, calls, question)
   if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   remember(question)
-  if (failure && (await lackedRoom(question, read + output)))
+  // What somebody has read stays, though it has no end.
+  if (failure && content.every(isSilent) && (await lackedRoom(question, read + output)))
     throw new TooLong(failure.message, { why: '', size: undefined, needed: undefined })
   if (failure && content.some(({ type }) => type === 'toolCall')) {
     yield { type: 'whole', content: cutOffCalls(content), api: model.api, cutOff: failure.message }
@@ -241,6 +242,9 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   yield { type: 'whole', content, api: model.api, ...(effort && { note: { effort } }), ...(isOther && { isOther }) }
   return undefined
 }
+
+const isSilent = (part: Content[number]) =>
+  part.type === 'thinking' || (part.type === 'text' && part.text.trim() === '')
 
 /** Whether an answer was cut off where the context is full, and the next has more room. `taken`: by question and answer. */
 async function lackedRoom({ list, name, request }: Question, taken: number): Promise<boolean> {
