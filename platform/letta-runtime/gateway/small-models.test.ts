@@ -76,7 +76,7 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   const words = says('In words.')
   const thought = chatStream([{ reasoning_content: 'Hello Ana!' }])
   let answers: Reply[] = []
-  const helper = Promise.withResolvers<Reply>()
+  let helper = Promise.withResolvers<Reply>()
   const { url, chats } = await playProvider({
     '/v1/models': listOf({ id: 'small', meta: { n_ctx: 32_768 } }),
     '/chat/completions'({ body }) {
@@ -140,12 +140,27 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
   // A helper's report begins a turn of its own.
   const task = { description: 'Tide', prompt: 'Find the tide', run_in_background: true }
   const sendsHelper = chatStream([chatCall('', 'Task', task)], 'tool_calls')
-  const before = await turn([moment, sendsHelper, says('Nothing to send.')], () => bot.write(ana, 'When is high tide?'))
-  await turn([refusal(400, 'No.')], () => helper.resolve(says('At six.')))
-  await soon(() => bot.textsIn(ana.id).slice(before)).toEqual([
-    'One moment.',
-    expect.stringContaining('something may be missing'),
-  ])
+  const STUCK = expect.stringContaining('something may be missing')
+  for (const [given, afterReport, sent] of [
+    [[moment, sendsHelper, says('Nothing to send.')], [refusal(400, 'No.')], ['One moment.', STUCK]],
+    [[moment, sendsHelper, refusal(400, 'No.')], [refusal(400, 'No.')], ['One moment.', STUCK]],
+    [
+      [moment, sendsHelper, refusal(400, 'No.')],
+      [words, send({}), words],
+      ['One moment.', STUCK, 'Sent.'],
+    ],
+    [[send({}), sendsHelper, says('Nothing to send.')], [words, words], ['Sent.']],
+    [
+      [sendsHelper, moment, words],
+      [words, send({}), words],
+      ['One moment.', 'Sent.'],
+    ],
+  ] as const) {
+    helper = Promise.withResolvers()
+    const told = await turn(given, () => bot.write(ana, 'When is high tide?'))
+    await turn(afterReport, () => helper.resolve(says('At six.')))
+    await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(sent)
+  }
 
   // With full permissions it may write elsewhere, which answers nobody here.
   const second = discord.newBot()

@@ -89,6 +89,8 @@ export interface Exchange {
   awaitedBy(): 'sender' | 'person' | undefined
   /** It answers no message of theirs but a helper's report, and nobody else tells them that it failed. */
   isReport: boolean
+  /** Kept from the turn that answers them to those that its helpers' reports begin. */
+  told: Told
   /** Whoever has asked is told should it end without another word to them, however that comes. */
   owesMore(): void
   /** Where the answer belongs, when the model can't make that call itself. */
@@ -121,7 +123,7 @@ export async function converse(exchange: Exchange): Promise<void> {
   const repeats = new Repeats()
   let cutOffs = 0
   let isReminded = false
-  let told: Told = 'nothing'
+  let { told } = exchange
   const living = setInterval(() => exchange.say({ message_type: 'ping', id: 'ping' }), SIGN_OF_LIFE_MS)
   try {
     for (let step = 0; ; step++) {
@@ -180,7 +182,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (sent.some(repeats.isAnswer)) told = 'all'
       // They have seen a reaction at most.
       else if (sent.length > 0 && told === 'nothing') told = 'less'
-      if (told !== 'nothing' && calls.some(call => looksFurther(call, exchange.tools))) told = 'less'
+      if (told === 'all' && calls.some(call => looksFurther(call, exchange.tools))) told = 'less'
       if (told === 'less') exchange.owesMore()
       if (isSent) return unsentOf(exchange, '', told) === 'all' ? await endUnsent(exchange) : undefined
       const circle = repeats.endAnswer(calls)
@@ -190,10 +192,13 @@ export async function converse(exchange: Exchange): Promise<void> {
     }
   } catch (error) {
     const isOwed = told === 'less' || (told === 'nothing' && exchange.isReport)
-    if (!exchange.signal.aborted && (error instanceof GivenUp || (isOwed && exchange.awaitedBy())))
-      await tellOfBreak(exchange)
+    const isNews = told !== 'end' && (error instanceof GivenUp || (isOwed && exchange.awaitedBy()))
+    if (!exchange.signal.aborted && isNews) await tellOfBreak(exchange)
+    told = 'end'
     throw error
   } finally {
+    // What a helper reports is always news.
+    exchange.told = told === 'all' ? 'less' : told
     clearInterval(living)
     const reason = exchange.signal.aborted ? NOT_ENDED : 'The turn ended first.'
     await append(exchange, closeOpenCalls(exchange.messages, exchange.store, reason))
@@ -250,8 +255,11 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/** What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. */
-type Told = 'nothing' | 'all' | 'less'
+/**
+ * What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. "end": it broke
+ * off, and they aren't told so again.
+ */
+export type Told = 'nothing' | 'all' | 'less' | 'end'
 
 /** After these a model mostly says no more than that it is done. */
 const WRITES: ToolKind[] = ['memory', 'edit']
@@ -279,7 +287,7 @@ function unsentOf({ awaitedBy, model }: Exchange, said: string, told: Told): 'al
   // A script says what it means to.
   if (!model.limits || !awaitedBy()) return undefined
   if (told === 'nothing') return 'all'
-  return said !== '' && told === 'less' ? 'rest' : undefined
+  return said !== '' && told !== 'all' ? 'rest' : undefined
 }
 
 /** The sender is told that no answer comes; what a schedule has done stands in its history. */

@@ -6,6 +6,7 @@ import type { Connection } from '../audience.ts'
 import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
 import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
+import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { frontMatter } from '../store/memory/memory-files.ts'
 import type { Agent, Conversation, ToolCallPart } from '../store/store.ts'
@@ -23,7 +24,7 @@ import { CHANNEL_TOOL } from './channel-tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { ContextRoom, contextWindow } from './context-window.ts'
 import { noteOfPrompt } from './core-memory.ts'
-import { append, type Exchange } from './exchange.ts'
+import { append, type Exchange, type Told } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
 import { addresseeOf, asPlainTalk } from './plain-answers.ts'
@@ -57,6 +58,8 @@ export interface Place extends Rights {
   /** Begins the messages of its memory commits. */
   commitPrefix?: string
 }
+
+const toldTo = new WeakMap<Guest, Told>()
 
 /** `further`: tools of this work alone. */
 export async function newExchange(
@@ -212,6 +215,12 @@ export async function newExchange(
       return place.guest.origin.isQuestion === true ? 'sender' : undefined
     },
     isReport: place.guest !== undefined && place.from === null,
+    get told() {
+      return (own && place.guest && toldTo.get(place.guest)) || 'nothing'
+    },
+    set told(told) {
+      if (own && place.guest) toldTo.set(place.guest, told)
+    },
     owesMore() {
       if (exchange.isReport || exchange.awaitedBy() !== 'sender') return
       runtime.channelTool.tellOf({ agent_id: agent.id, origin: place.guest!.origin, state: 'unfinished' })
