@@ -18,11 +18,18 @@ export type AllowedCode = StateFile<Record<string, string>>
 const MOST_SHOWN = 200_000
 const MOST_NAMED = 5
 
-/** Where a link leads is said and not followed: behind it may be anything, and nothing that ends. */
+/**
+ * Where a link leads is said and not followed: behind it may be anything, and nothing that ends. What can't be read, as a
+ * file with a name from an older program, keeps nobody from an answer.
+ */
 const contentOf = (path: string): Buffer => {
-  const found = lstatSync(path)
-  if (found.isFile()) return readFileSync(path)
-  return Buffer.from(found.isSymbolicLink() ? `(A link to ${readlinkSync(path)})` : '(Not a file.)')
+  try {
+    const found = lstatSync(path)
+    if (found.isFile()) return readFileSync(path)
+    return Buffer.from(found.isSymbolicLink() ? `(A link to ${readlinkSync(path)})` : '(Not a file.)')
+  } catch {
+    return Buffer.from('(It can’t be read.)')
+  }
 }
 
 /** Of the whole folder: a mod may bring in any file that lies there. */

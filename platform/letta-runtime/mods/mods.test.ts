@@ -101,4 +101,7 @@ test('code of a memory that others write into too runs as the person has allowed
     names: 'mods/a0.mjs, mods/a1.mjs, mods/a2.mjs, mods/a3.mjs, mods/a4.mjs and 4 more',
     text: expect.stringMatching(/^\(This is only a part of it\.\)\n/),
   })
+  // An older program's name for "ä", which can't be found again by what the folder's list makes of it.
+  if (process.platform === 'linux') writeFileSync(Buffer.from(`${memory}/mods/\xe4`, 'latin1'), '')
+  expect(await started().unasked('agent-1')).toBeDefined()
 })
