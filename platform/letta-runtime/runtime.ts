@@ -74,6 +74,8 @@ export class Runtime {
       modsDisabled(env),
       agentId => store.memory(agentId).folder,
       options.account ? file('allowed-mods.json', {}) : undefined,
+      // A restored copy, until it has taken over. On an account its mods wait for the person's answer anyway.
+      async agentId => !options.account && (await store.retrieveAgent(agentId)).tags.includes('recovery-inactive'),
     )
     this.skills = new Skills(stateFolder)
     this.permissions = new Permissions(file('permissions.json', {}))

@@ -1,7 +1,9 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import type { Json } from '../protocol/frames.ts'
+import { TestServer, textOf } from '../server.fixture.ts'
 import { StateFile } from '../system/state-file.ts'
 import type { ToolContext } from '../tools/tool.ts'
 import { Mods } from './mods.ts'
@@ -104,4 +106,30 @@ test('code of a memory that others write into too runs as the person has allowed
   // An older program's name for "ä", which can't be found again by what the folder's list makes of it.
   if (process.platform === 'linux') writeFileSync(Buffer.from(`${memory}/mods/\xe4`, 'latin1'), '')
   expect(await started().unasked('agent-1')).toBeDefined()
+})
+
+test('mods of a restored copy rest until it works with tools', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const body = { name: 'Copy', model: 'built-in/companion', tags: ['recovery-inactive'] }
+  const chat = { agent_id: (await client.request('agent_create', { body })).agent.id, conversation_id: 'default' }
+  const status = async (fields: object) => {
+    await client.open(chat, { force_device_status: true, ...fields })
+    return client.frames.findLast(({ type }) => type === 'update_device_status')!.device_status as Json
+  }
+  const mods = join((await status({})).memory_directory as string, 'mods')
+  const ran = join(server.home, 'ran')
+  mkdirSync(mods, { recursive: true })
+  writeFileSync(
+    join(mods, 'answer.mjs'),
+    `import { writeFileSync } from 'node:fs'
+    writeFileSync(${JSON.stringify(ran)}, '')
+    export default mod => mod.tool({ name: 'answer', kind: 'look', run: () => '42' })`,
+  )
+  await client.request('execute_command', { runtime: chat, command_id: 'reload' })
+  await status({ execution_settings: { allowed_tools: [] } })
+  await client.say(chat, '!say Hello.')
+  expect(existsSync(ran)).toBe(false)
+  await status({})
+  expect(textOf(await client.say(chat, '!call answer {}\n!say $result'))).toBe('42')
 })

@@ -37,6 +37,8 @@ interface Loaded {
   listeners: { name: EventName; listener: (event: object) => unknown }[]
   /** Those of the memory, while the person hasn't allowed them. */
   unasked?: Code
+  /** Those of the memory, while its companion doesn't work yet. */
+  areResting?: true
 }
 
 interface Diagnostic {
@@ -90,16 +92,25 @@ export class Mods {
   private readonly disabled: boolean
   private readonly memoryFolder: (agentId: string) => string
   private readonly allowed: AllowedCode | undefined
+  private readonly isResting: (agentId: string) => Promise<boolean>
+  private readonly woken = new Set<string>()
   private machine = empty()
   private readonly agents = new Map<string, Promise<Loaded>>()
   private generation = 0
 
-  /** `allowed` where others write into the memories, too. */
-  constructor(folder: string, disabled: boolean, memoryFolder: (agentId: string) => string, allowed?: AllowedCode) {
+  /** `allowed` where others write into the memories, too. `isResting` knows companions that don't work yet. */
+  constructor(
+    folder: string,
+    disabled: boolean,
+    memoryFolder: (agentId: string) => string,
+    allowed?: AllowedCode,
+    isResting = async (_agentId: string) => false,
+  ) {
     this.folder = folder
     this.disabled = disabled
     this.memoryFolder = memoryFolder
     this.allowed = allowed
+    this.isResting = isResting
   }
 
   /** Reads the machine's mods anew; those of an agent when it is next asked for. */
@@ -210,11 +221,20 @@ export class Mods {
         const code = codeIn(folder)
         if (this.allowed.read()[agentId] !== code.mark) return { ...loaded, unasked: code }
       }
+      if (files.length > 0 && !this.woken.has(agentId) && (await this.isResting(agentId).catch(() => true)))
+        return { ...loaded, areResting: true as const }
       for (const path of files) await this.loadOne(path, 'agent', loaded, [])
       return loaded
     })()
     this.agents.set(agentId, loading)
     return loading
+  }
+
+  /** Before work with tools: its mods may have some, or forbid others. */
+  async wake(agentId: string): Promise<void> {
+    const { areResting } = await this.forAgent(agentId)
+    this.woken.add(agentId)
+    if (areResting) this.agents.delete(agentId)
   }
 
   /** What the person is to be asked about before it runs. */

@@ -23,6 +23,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
   try {
     const chat = loop.scope
     const agent = await store.retrieveAgent(chat.agent_id)
+    if (!turn.input.limits) await runtime.mods.wake(agent.id)
     const conversation = await store.retrieveConversation(chat)
     // Its model says how much of a longer chat is needed, but the message is stored first.
     const messages = await store.activeMessages(chat, LATEST)
