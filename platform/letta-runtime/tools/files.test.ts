@@ -185,6 +185,16 @@ test('only what the model has before it counts as read', async () => {
   expect(readFileSync(path, 'utf8')).toBe('ours')
 })
 
+test('a search says where it stopped in a file that is no text', async () => {
+  const { run } = folder({ 'logs/early.log': 'one\n\0\n', 'logs/late.log': `one\n${'two\n'.repeat(50_000)}\0\n` })
+  expect(await run('Grep', { pattern: 'one', path: 'logs/early.log' })).toMatch(
+    /^logs\/early\.log: binary file matches [^\n]+$/,
+  )
+  expect(await run('Grep', { pattern: 'one', path: 'logs' })).toMatch(
+    /^logs\/late\.log:1: one\nlogs\/late\.log: WARNING: stopped searching binary file after match /,
+  )
+})
+
 test('a PDF isn’t replaced by the text that was read of it, and a program that knows PDFs is none', async () => {
   const { cwd, run } = folder({ 'bill.pdf': '%PDF-1.4\n42 euros', 'read.py': 'SIGN = "%PDF-"' })
   expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')

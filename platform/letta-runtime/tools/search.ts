@@ -99,9 +99,14 @@ const grep: Tool = {
     if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
     else if (isPdf(start)) search.leftOut.binary.push(basename(start))
     const hits: Hit[] = []
-    for (const line of search.lines) hits.push(await hitIn(line, folder, context, secrets))
+    // Where it stops in a file that is no text, the program says so in a line without a place.
+    const isHit = (line: Buffer) => line.includes(0)
+    for (const line of search.lines.filter(isHit)) hits.push(await hitIn(line, folder, context, secrets))
     hits.sort(byPlace)
-    const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
+    const stops = search.lines
+      .filter(line => !isHit(line))
+      .map(line => wayTo(plainPath(line.toString()), folder, context))
+    const lines = [...hits.map(({ path, line, text }) => `${path}:${line}: ${text}`), ...stops]
     return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches')].join('\n')
   },
 }
@@ -122,7 +127,12 @@ async function cutAt(path: string, before: { from: number; to: number }, encodin
   return ` [… a long line; the match is near character ${character + 1} of it]`
 }
 
-async function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext, secrets: HiddenSecrets): Promise<Hit> {
+function wayTo(name: string, folder: string, { cwd }: ToolContext): string {
+  const way = relative(realPath(cwd), join(folder, name))
+  return way.startsWith('..') ? join(folder, name) : way
+}
+
+async function hitIn(bytes: Buffer, folder: string, context: ToolContext, secrets: HiddenSecrets): Promise<Hit> {
   const end = bytes.indexOf(0)
   const name = plainPath(bytes.toString('utf8', 0, end))
   const rest = bytes.subarray(end + 1)
@@ -133,9 +143,8 @@ async function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext, secret
   const text = new TextDecoder(encoding).decode(said).trimEnd()
   const [cut = ''] = CUT.exec(text) ?? []
   const place = cut && (await cutAt(join(folder, name), { from: start, to: start + column - 1 }, encoding))
-  const way = relative(realPath(cwd), join(folder, name))
   return {
-    path: way.startsWith('..') ? join(folder, name) : way,
+    path: wayTo(name, folder, context),
     line,
     text: secrets.hide(text.slice(0, text.length - cut.length), { end: cut !== '' }) + place,
   }
