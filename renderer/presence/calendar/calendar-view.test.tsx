@@ -99,11 +99,16 @@ test('an event that begins at another time keeps its length', async () => {
 
 test('one that lasts into the night does so too', async () => {
   const [start, end] = ['2026-10-15T20:00:00.000Z', '2026-10-16T00:00:00.000Z']
-  const { saved } = await openCalendar([sampleOccurrence('Party', start, { end })])
+  const watch = sampleOccurrence('Watch', start, { end: '2026-10-16T20:00:00.000Z' })
+  const { saved } = await openCalendar([sampleOccurrence('Party', start, { end }), watch])
   await press(/Party/)
   type('Start time', '14:00')
   await press('Save')
   expect(saved()).toMatchObject({ start: '2026-10-15T12:00:00.000Z', end: '2026-10-15T16:00:00.000Z' })
+
+  // From ten to ten would read as no time at all.
+  await press(/Watch/)
+  expect(value('End date')).toBe('2026-10-16')
 })
 
 test('a time is saved only when it is clear which one is meant', async () => {

@@ -74,7 +74,7 @@ function daysAndTimes({ allDay, start, end }: CalendarOccurrence) {
   const [date, lastDate] = [first.slice(0, 10), (last || first).slice(0, 10)]
   const times = { start: first.slice(11, 16), end: last.slice(11, 16) }
   // The night that follows belongs to the day, as `wallTimes` reads it.
-  const endsAtNight = lastDate === addDays(date, 1) && times.end <= times.start
+  const endsAtNight = lastDate === addDays(date, 1) && times.end < times.start
   return { date, endDate: endsAtNight ? date : lastDate, ...times }
 }
 
