@@ -91,6 +91,12 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await field.click()
   await page.keyboard.press('Control+v')
   await expect.poll(() => field.inputValue()).toBe('12. May: Tim\n3. June: Ana')
+  // A line that is chosen whole takes nothing of the next.
+  await said('Birthdays:').click({ clickCount: 3 })
+  await page.keyboard.press('Control+c')
+  await field.fill('')
+  await page.keyboard.press('Control+v')
+  await expect.poll(async () => (await field.inputValue()).trim()).toBe('Birthdays:')
 
   await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
   await press('Late boat')

@@ -5,7 +5,8 @@ export function copyWithNumbers(event: ClipboardEvent) {
   const selection = getSelection()
   if (event.defaultPrevented || !selection || selection.isCollapsed) return
   const page = event.currentTarget
-  const range = selection.getRangeAt(0)
+  const range = withoutNextLine(selection.getRangeAt(0))
+  if (range.collapsed) return
   const within = range.commonAncestorContainer
   const items = [...page.querySelectorAll('li')].filter(item => range.intersectsNode(item) && !item.contains(within))
   if (!page.contains(within) || items.length === 0) return
@@ -31,6 +32,18 @@ export function copyWithNumbers(event: ClipboardEvent) {
   event.clipboardData.setData('text/plain', copy.innerText)
   copy.remove()
   event.preventDefault()
+}
+
+/** Where a whole line is chosen, as by three clicks, the selection ends at the beginning of the next one. */
+function withoutNextLine(selected: Range): Range {
+  const range = selected.cloneRange()
+  if (range.endOffset > 0) return range
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  texts.currentNode = range.endContainer
+  let last = texts.previousNode()
+  while (last && !last.nodeValue!.trim()) last = texts.previousNode()
+  if (last) range.setEnd(last, last.nodeValue!.length)
+  return range
 }
 
 function numberOf(item: HTMLLIElement): number | undefined {
