@@ -9,7 +9,7 @@ export interface Node {
   /** Of a numbered list. */
   start?: number | null
   /** Of a table's columns. */
-  align?: (string | null)[]
+  align?: (string | null)[] | null
   /** Of references and what they lead to. */
   identifier?: string
   label?: string
@@ -51,23 +51,34 @@ function findReferences(node: Node, wanted: Set<string>): void {
   for (const child of node.children ?? []) findReferences(child, wanted)
 }
 
-/** "12. May" and "3. June" below one another aren't the 12th and the 13th of anything. */
+/**
+ * "12. May" and "3. June" below one another aren't the 12th and the 13th of anything. Where all have the same number, as
+ * in "1. 1. 1.", counting is left to Markdown.
+ */
 function keepNumbers(list: Node, source: string): void {
-  let next = list.start!
-  let last = next
-  for (const item of list.children!) {
-    const number = Number.parseInt(source.slice(placeOf(item)[0]), 10)
-    if (number !== next) item.data = { hProperties: { value: `${number}` } }
-    next = number + 1
-    last = Math.max(last, number)
-  }
+  const start = list.start!
+  const written = list.children!.map(item => Number.parseInt(source.slice(placeOf(item)[0]), 10))
+  const isCounted = written.every(number => number === start)
+  const numbers = isCounted ? written.map((_, place) => start + place) : written
+  numbers.forEach((number, place) => {
+    const next = place === 0 ? start : numbers[place - 1]! + 1
+    if (number !== next) list.children![place]!.data = { hProperties: { value: `${number}` } }
+  })
   // Longer ones need their place.
+  const last = numbers.reduce((most, number) => Math.max(most, number))
   if (last > 99) list.data = { hProperties: { style: `--digits: ${`${last}`.length}` } }
 }
 
-/** Behind the last heading, too. */
-function keepCells({ align, children = [] }: Node): void {
-  for (const row of children) while (align!.length < row.children!.length) align!.push(null)
+/** Behind the last heading, too. Each row has only its own: one that is long without end would make all others so. */
+function keepCells(table: Node): void {
+  const { align, children: rows = [] } = table
+  if (!align || rows.every(row => row.children!.length <= align.length)) return
+  for (const row of rows) {
+    row.children!.forEach((cell, column) => {
+      if (align[column]) cell.data = { hProperties: { align: align[column] } }
+    })
+  }
+  table.align = null
 }
 
 const WORD = /[\d\p{sc=Latin}\p{sc=Greek}\p{sc=Cyrillic}]/u

@@ -20,6 +20,11 @@ test.each(['*_', 'a\n=\n', '-  ', '> ', '>\n\n1. - ', '```\n', '>> a\n\n', '<div
   },
 )
 
+test('one long row of a table makes no other long', async () => {
+  const { view } = await showInChat(<MDContent text={`|a|\n|-|\n${'|'.repeat(100)}\n${'|b|\n'.repeat(100)}`} />)
+  expect(view.container.querySelectorAll('th, td').length).toBeLessThan(300)
+})
+
 test('what people and companions write is formatted, however long', () => {
   const list = '- **One** _two_ `three` snake_case_name\n'.repeat(1000)
   const table = `| a | b |\n| --- | --- |\n${'| **a** | *b* |\n'.repeat(1000)}`

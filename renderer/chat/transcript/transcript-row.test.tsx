@@ -192,9 +192,9 @@ test.each([
   ['years', '1984. A novel.', '<ol start="1984" dir="ltr" style="--digits: 4;">\n<li dir="auto">A novel.</li>\n</ol>'],
   [
     'dates',
-    '12. Mai\n3. Juni\n4. Juli\n\n1) a\n1) b',
+    '12. Mai\n3. Juni\n4. Juli\n\n1) a\n1) b\n1) c',
     '<ol start="12" dir="ltr">\n<li dir="auto">Mai</li>\n<li dir="auto" value="3">Juni</li>\n<li dir="auto">Juli</li>\n</ol>\n' +
-      '<ol dir="ltr">\n<li dir="auto">a</li>\n<li dir="auto" value="1">b</li>\n</ol>',
+      '<ol dir="ltr">\n<li dir="auto">a</li>\n<li dir="auto">b</li>\n<li dir="auto">c</li>\n</ol>',
   ],
   [
     'stars',
