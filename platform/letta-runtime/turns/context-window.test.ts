@@ -367,6 +367,21 @@ test.each([
   expect(chats().at(-1)!.body.tools.length).toBeGreaterThan(40)
 })
 
+test.each([10_000, 20_000])('a limit of %i that the person has set is no lack of the model’s', async limit => {
+  const { client, chatWith, chats } = await connected('llama-cpp', '', {
+    '/v1/models': listOf({ id: 'large', meta: { n_ctx: 131_072 } }),
+    '/chat/completions': answer,
+  })
+  const chat = await chatWith('large')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { context_window_limit: limit } })
+  const tool = { description: words(500), parameters: { type: 'object' } }
+  const tools = Array.from({ length: 20 }, (_, index) => ({ name: `notes__${index}`, ...tool }))
+  await client.request('runtime_external_tools_update', { runtime: chat, tools })
+  await client.say(chat, 'Hello')
+  expect((await client.history(chat)).at(-1)).toMatchObject({ content: 'Noted.' })
+  if (limit === 20_000) expect(chats().at(-1)!.body.tools).toHaveLength(35)
+})
+
 test('an answer that a full context cut off is written again with more room', async () => {
   const size = 4_096
   let cuts = 0

@@ -76,7 +76,7 @@ export class ContextRoom {
   /** Scripts call whatever there is. */
   offered(): ToolDescription[] {
     const { model, tools } = this.exchange
-    return model.limits ? toolsFor(this.window(), tools) : tools
+    return model.limits ? toolsFor(this.window(), tools, model.contextWindow) : tools
   }
 
   /** Of these, none for a model without tools. */

@@ -180,7 +180,7 @@ export async function newExchange(
       if (inPart || !place.from) return inPart
       // What the person has set themselves is no news.
       const window = exchange.model.contextWindow
-      const said = littleRoom(title, window, space.offered().length < tools.length, limits.remedy)
+      const said = littleRoom(title, window, tools, limits.remedy)
       return said && runtime.tellsOnce(`${handle} ${window}`) ? said : undefined
     },
     notify: text => loop.notify(text),

@@ -20,10 +20,10 @@ const MOST_TOOLS = 0.4
 const isSmall = (window: number) => window < ROOMY
 
 /** For the person, who learns of it once: `remedy` says what they can do, as the end of a sentence. */
-export function littleRoom(name: string, window: number, lacksTools: boolean, remedy: string): string | undefined {
+export function littleRoom(name: string, window: number, tools: Tool[], remedy: string): string | undefined {
   if (window < TIGHT)
     return `${name} runs with ${window.toLocaleString('en')} tokens, which is little for a companion: it has fewer tools and soon needs summaries. To give it more, ${remedy}.`
-  return lacksTools && !isSmall(window)
+  return !isSmall(window) && toolsFor(window, tools).length < tools.length
     ? `${name} has no room for all tools of your connectors, so some are missing. Switch off connectors that you don’t need, or ${remedy}.`
     : undefined
 }
@@ -65,14 +65,14 @@ const isLent = ({ name, kind }: Tool) => kind === 'client' && name !== CHANNEL_T
 
 /**
  * A small model gets fewer tools, and each in few words. Some large ones take only the first of them, so connectors', which
- * clients name before their own, come last.
+ * clients name before their own, come last. `size`: the model's own, where the person has set less.
  */
-export function toolsFor(window: number, tools: Tool[]): ToolDescription[] {
+export function toolsFor(window: number, tools: Tool[], size = window): ToolDescription[] {
   if (isSmall(window)) {
     return fitting(tools.toSorted((one, other) => rankOf(one) - rankOf(other)).map(inFewWords), window * TOOLS)
   }
   const all = [...tools.filter(tool => !isLent(tool)), ...tools.filter(isLent).toReversed()]
-  const most = window * MOST_TOOLS
+  const most = size * MOST_TOOLS
   return fitting(all, most).length === all.length ? all : fitting(all.map(inPlain), most)
 }
 
