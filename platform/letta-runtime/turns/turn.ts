@@ -89,6 +89,7 @@ async function askForMods(runtime: Runtime, loop: ChatLoop, { input, stop }: Tur
   const isOfPerson = input.from && !input.guest && !input.limits && input.scheduled === undefined
   if (!code || !isOfPerson) return
   const isAllowed = async () => loop.modeOf(input.client) === 'unrestricted'
+  const isSettled = async () => (await isAllowed()) || !(await mods.unasked(agent_id))
   const description = `${code.names}: this lies in the companion’s memory, which is written elsewhere, too. It would run on ${runtime.connection.name}, with all your rights there.`
   const question = {
     tool_name: 'code_in_the_memory',
@@ -96,8 +97,12 @@ async function askForMods(runtime: Runtime, loop: ChatLoop, { input, stop }: Tur
     input: { description, content: code.text },
     permission_suggestions: [],
   }
-  const answer = (await isAllowed()) || (await loop.approvals.ask(question, input.from, stop.signal, isAllowed))
-  mods.answered(agent_id, code, answer === true || answer.behavior === 'allow')
+  const answer = (await isAllowed()) || (await loop.approvals.ask(question, input.from, stop.signal, isSettled))
+  // One answer is for all chats that have asked.
+  if (await mods.unasked(agent_id)) {
+    mods.answered(agent_id, code, answer === true || answer.behavior === 'allow')
+    runtime.permissions.onGrant(agent_id)
+  }
   const known = new Set(tools.map(({ name }) => name))
   tools.push(...(await mods.tools(agent_id)).filter(({ name }) => !known.has(name)))
 }

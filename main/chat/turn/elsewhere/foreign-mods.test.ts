@@ -34,12 +34,16 @@ test('code that came into a companion’s memory at another place runs here once
     const { request } = await eventually(() => questions()[asked] ?? expect.fail('Nothing is asked.'))
     expect(request).toMatchObject({ input: { content: expect.stringContaining(content) }, suggestions: [] })
     expect(existsSync(ran)).toBe(false)
+    // Another chat waits for the same answer.
+    const beside = sent(await send(agentId, question, { conversationId: null }))
+    await eventually(() => expect(questions()).toHaveLength(asked + 2))
     respondApproval(road, chatId, request.requestId, { behavior })
     await finished(chatId, from)
+    await finished(beside.id, from)
     await say(agentId, question)
     expect(existsSync(ran)).toBe(behavior === 'allow')
   }
   await live.connection.reconnect()
   await say(agentId, question)
-  expect([said().slice(-3), questions().length]).toEqual([['42', '42', '42'], 2])
+  expect([said().slice(-3), questions().length]).toEqual([['42', '42', '42'], 4])
 })
