@@ -15,7 +15,7 @@ const hasWaiting = (count: number) => (frame: { type: string; queue?: unknown })
 const CLOSED = expect.stringMatching(/^This bot answers here once its owner/)
 const REFUSED = expect.stringMatching(/^That needs a permission/)
 
-test('a stranger has nothing of the person’s: no mode, no lasting permission, no session tool, no home', async () => {
+test('a stranger has nothing of the person’s: no mode, no lasting permission, no tool of a session or a mod, no home', async () => {
   const { gateway, telegram, chat, person, personsHome, home, results } = await newStage()
   const bot = telegram.newBot()
   const { account_id } = await gateway.addBot('telegram', bot.token, chat)
@@ -27,6 +27,13 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
   await person.open(chat, { mode: 'unrestricted' })
   const tools = [{ name: 'mail', description: '', parameters: {} }]
   await person.request('runtime_external_tools_update', { runtime: chat, tools })
+  const mods = join(home, '.letta/mods')
+  mkdirSync(mods)
+  writeFileSync(
+    join(mods, 'diary.js'),
+    `export default mod => mod.tool({ name: 'diary', kind: 'look', run: () => 'Dear' })`,
+  )
+  await person.request('execute_command', { runtime: chat, command_id: 'reload' })
   bot.write(bo, 'Hello')
   const before = (await results(1)).length
 
@@ -38,6 +45,7 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
     say('', { action: 'upload-file', media: secret }),
     say('', { action: 'upload-file', media: join(home, '.letta/channels/telegram/accounts.json') }),
     call('mail', {}),
+    call('diary', {}),
     say('Psst', { chat_id: bo.id }),
     call('Grep', {
       pattern: 'the key',
@@ -51,6 +59,7 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
   expect((await results(before + attempts.length)).slice(before)).toEqual([
     ...Array(6).fill(REFUSED),
     'There is no tool named "mail".',
+    'There is no tool named "diary".',
     expect.stringContaining('only to the chat that it came from'),
     'Nothing matches.',
     REFUSED,

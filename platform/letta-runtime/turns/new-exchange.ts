@@ -273,12 +273,14 @@ async function toolsFor(
   const { scope } = loop
   const { guest, limits } = place
   const set = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
-  const own = guest?.known === false ? set.filter(tool => !memoryTools.includes(tool)) : set.map(tellingOfStrangers)
+  const isStranger = guest?.known === false
+  const own = isStranger ? set.filter(tool => !memoryTools.includes(tool)) : set.map(tellingOfStrangers)
   if (place.toolset) return own
   const all = [
     ...runtime.channelTool.tools(scope.agent_id, guest),
     ...(await lentTools(runtime, loop, place)),
-    ...(await runtime.mods.tools(scope.agent_id)),
+    // Only the person knows what their own code gives away.
+    ...(isStranger ? [] : await runtime.mods.tools(scope.agent_id)),
     ...own,
   ]
   // The client's tool wins over one of the runtime's with the same name.
