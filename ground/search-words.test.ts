@@ -36,6 +36,19 @@ test.each([
   expect(new WordWeights(wordsOf(question)).find(text).length > 0).toBe(isFound)
 })
 
+test.each([
+  ['Wie heißt die Katze?', ['katze']],
+  ['Quel est le nom de la chatte ?', ['nom', 'chatte']],
+  ['¿Dónde está la llave?', ['llave']],
+  ['Где мой ключ?', ['ключ']],
+  // Alone they may be what is looked for.
+  ['When did Rex die?', ['rex', 'die']],
+  ['LA trip', ['la', 'trip']],
+  ['Wie ist das?', ['wie', 'ist', 'das']],
+])('of “%s” only these words count: %s', (question, words) => {
+  expect(wordsOf(question)).toEqual(words)
+})
+
 test('what was searched for is found as it was written, signs and parts of words too', () => {
   const match = matchFor('c++ ott')
   expect(match.isWhole('The OTTER writes C++')).toBe(true)
@@ -69,8 +82,7 @@ test('what was found is found in its text: word for word, else by a word that co
   expect(found('the shed', 'Then the Śhed, behind the shed')).toMatch(/^the Śhed/)
   expect(found('When is the birthday of Tim?', 'This is the time. Tim has his birthday in May')).toMatch(/^Tim has/)
   const german = `Das ist die Stadt. ${'Sie ist schön. '.repeat(50)}Die Katze heisst Mimi`
-  expect(found('Wie heisst die Katze?', german)).toMatch(/Die Katze heisst Mimi$/)
-  expect(found('Wie heisst die Katze?', german).length).toBeLessThan(300)
+  expect(found('Wie heisst die Katze?', german)).toBe('Katze heisst Mimi')
   expect(matchFor('bees').placeIn('Nothing')).toBe(-1)
 })
 

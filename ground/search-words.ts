@@ -57,6 +57,22 @@ const COMMON = new Set(
   ),
 )
 
+/** The same in other languages. Left out is what may be a name or means something in English: "Mia", "war". */
+const COMMON_ELSEWHERE = [
+  'der die das den dem des ein eine einen einer und oder ist sind hat wie wo wann wer wem wen warum welche welcher welches ich du er sie es wir ihr mir mich dir dich mein meine dein deine sein seine ihre von vom zu zum zur mit für auf aus bei beim im nicht heißt gibt',
+  'le la les un une des du de et ou où est sont qui que quoi quel quelle quels quelles quand comment pourquoi je tu il elle nous vous ils mon ma mes ton ta tes sa ses au aux à dans avec pour sur par ne pas ce cette appelle',
+  'el la los las un una de del al en con por para es está que qué quién cuál cuándo dónde cómo mi mis tu tus su sus se lo le hay tiene llama',
+  'os um uma de da dos das em na nos nas é está com por para que quem qual quando onde como meu minha seu sua ao se não tem chama',
+  'il lo la gli le un uno una di del della dei delle da nel nella con per su è sono che chi quale quando dove cosa mio tuo tua suo sua si non ha chiama',
+  'de het een en van op aan met voor zijn wat waar wie wanneer hoe welke ik je jij hij zij ze wij mijn jouw uw niet er heet heeft',
+  'jest są na się nie co kto gdzie kiedy jak jaki jaka jakie czy mój moja moje twój twoja ten ta dla od ma nazywa',
+  'и в на с у к о из за по не что кто где когда как какой какая какое какие это мой моя моё мои твой твоя его её мне меня есть ли зовут',
+  've bir bu şu ne mi mı kim nerede nasıl hangi için ile benim senin var',
+  'yang di ke dari apa siapa mana kapan ini itu saya aku kamu untuk dengan adalah',
+  'है हैं का की के में को से और क्या कौन कहाँ कब कैसे मेरा मेरी मेरे था थी पर यह वह',
+  'في من على ما هو هي هل إلى عن كيف مع متى أين هذا هذه',
+].map(words => new Set(comparable(words).split(' ')))
+
 /** In these scripts nothing marks where a word ends. */
 const UNSPACED =
   /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}]/u
@@ -100,15 +116,19 @@ const runsOf = (text: string) =>
 const joined = (text: string) => text.replace(/-(?<=(?<![\p{L}\p{N}])\p{L}{1,2}-)(?=\p{L})/gu, '')
 
 /** The words of a question that count, each once. */
-export const wordsOf = (question: string): string[] => [
-  ...new Set(
+export function wordsOf(question: string): string[] {
+  const runs = new Set(
     [question, joined(question)]
       .flatMap(runsOf)
       .filter(run => !COMMON.has(run) && !/^[a-z]$/.test(run))
-      .map(comparable)
-      .flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [run.replace(AFFIX, '')])),
-  ),
-]
+      .map(comparable),
+  )
+  // One alone, as "die" or "LA", may be what is looked for; two tell the question's language.
+  const languages = COMMON_ELSEWHERE.filter(words => runs.intersection(words).size > 1)
+  const telling = [...runs].filter(run => !languages.some(words => words.has(run)))
+  const counting = telling.length > 0 ? telling : [...runs]
+  return [...new Set(counting.flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [run.replace(AFFIX, '')])))]
+}
 
 const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
