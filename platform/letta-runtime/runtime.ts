@@ -67,6 +67,7 @@ export class Runtime {
       account: options.account && new AccountModels(options.account, facts),
       facts,
       stage: { dropSockets: () => this.audience.dropAll() },
+      ofMods: () => this.mods.providers,
     })
     this.practicePlan = file('practice-plan.json', null)
     this.mods = new Mods(

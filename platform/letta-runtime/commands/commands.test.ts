@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { startModelServer } from '../../model-server.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json, Scope } from '../protocol/frames.ts'
-import { type TestClient, TestServer } from '../server.fixture.ts'
+import { type TestClient, TestServer, textOf } from '../server.fixture.ts'
 
 async function run(client: TestClient, runtime: Scope, command_id: string, args?: string) {
   const from = client.frames.length
@@ -130,4 +131,21 @@ test('mods bring commands and tools after a reload, and a broken one is reported
   )
   expect(results.sort()).toEqual(['42', 'A mod does not allow this call.'])
   await expect.poll(() => log).toContain('told of double')
+})
+
+test('a mod of this computer brings a provider, whose models answer until it is gone', async () => {
+  const { url } = await startModelServer(() => 'From the shed.')
+  const home = temporaryFolder()
+  const mod = join(home, '.letta', 'mods', 'shed.js')
+  mkdirSync(join(mod, '..'), { recursive: true })
+  writeFileSync(mod, `export default mod => mod.provider({ name: 'shed', baseUrl: '${url}/' })`)
+  const client = await (await TestServer.start({ home })).connect()
+  const handles = async () =>
+    (await client.request('list_models', { force: true })).entries.map(({ handle }: Json) => handle)
+  expect(await handles()).toEqual(['shed/small', 'shed/large', 'built-in/companion'])
+  const chat = await client.newChat({ execution_settings: { model: 'shed/small' } })
+  expect(textOf(await client.say(chat, 'Hello'))).toBe('From the shed.')
+  rmSync(mod)
+  await run(client, chat, 'reload')
+  expect(await handles()).toEqual(['built-in/companion'])
 })

@@ -36,13 +36,21 @@ export class Models {
   private readonly account: AccountModels | null
   private readonly builtIn: Model
   private readonly facts: FactsFile
+  private readonly ofMods: () => SavedConnection[]
   /** By the connection's name, with what it was made from. */
   private readonly lists = new Map<string, { from: string; list: ModelList }>()
 
-  constructor(parts: { connections: Connections; account: AccountModels | null; facts: FactsFile; stage: Stage }) {
+  constructor(parts: {
+    connections: Connections
+    account: AccountModels | null
+    facts: FactsFile
+    stage: Stage
+    ofMods(): SavedConnection[]
+  }) {
     this.connections = parts.connections
     this.account = parts.account
     this.facts = parts.facts
+    this.ofMods = parts.ofMods
     this.builtIn = builtInModel(parts.stage)
   }
 
@@ -111,10 +119,9 @@ export class Models {
   effortOf = (wanted: string): string | undefined => wanted.split('#')[1]
 
   private sources(): Source[] {
-    return (
-      this.account?.sources ??
-      this.connections.all.map(saved => ({ name: saved.name, list: saved.isPractice ? null : this.listOf(saved) }))
-    )
+    if (this.account) return this.account.sources
+    const connected = [...this.connections.all, ...this.ofMods()]
+    return connected.map(saved => ({ name: saved.name, list: saved.isPractice ? null : this.listOf(saved) }))
   }
 
   private listOf(connection: SavedConnection): ModelList {

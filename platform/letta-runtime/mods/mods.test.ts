@@ -62,6 +62,23 @@ test('a tool needs a name that providers take, and nothing else', async () => {
   expect(problems()).toEqual([nameless, nameless, unknown])
 })
 
+test('a provider needs an address, and a name that no other has', async () => {
+  const baseUrl = 'http://shed.local/v1'
+  const providers = [
+    { name: 'shed', baseUrl, apiKey: 'key' },
+    { name: 'shed', baseUrl },
+    { name: 'chatgpt-plus-pro', baseUrl },
+    { name: 'a/b', baseUrl },
+    { name: 'barn' },
+  ]
+  const { mods, problems } = modsOf({
+    'shed.js': `export default mod => ${JSON.stringify(providers)}.forEach(mod.provider)`,
+  })
+  await mods.load()
+  expect(mods.providers).toMatchObject(providers.slice(0, 1))
+  expect(problems()).toEqual(Array(4).fill(expect.stringMatching(/^shed: A provider has a name/)))
+})
+
 test('while the mods are read anew, what they forbid stays forbidden', async () => {
   const { mods } = modsOf({ 'strict.js': `export default mod => mod.permission(() => 'deny')` })
   await mods.load()

@@ -6,15 +6,19 @@
 //     mod.tool({ name: 'roll_dice', description: '…', parameters: { type: 'object' }, run: input => '4' })
 //     mod.permission(({ tool, input }) => (tool === 'Bash' ? 'ask' : undefined))      // "allow", "deny" or "ask"
 //     mod.on('tool.end', event => {})       // "tool.start", "tool.end", "turn.start", "turn.end"
+//     mod.provider({ name: 'shed', baseUrl: 'http://shed.local:8080/v1', apiKey: '…' })
 //   }
 //
-// A command gives its output, or {prompt} to have the companion answer it.
+// A command gives its output, or {prompt} to have the companion answer it. A provider is a server with the OpenAI chat
+// interface; one in a companion's memory does nothing, and where an account names the models, none does.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { registerHooks } from 'node:module'
 import { isAbsolute, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { isRecord, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import { CATALOGUE } from '../models/connections/catalogue.ts'
+import type { SavedConnection } from '../models/connections/connections.ts'
 import { writeWhole } from '../system/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
 import { type AllowedCode, type Code, codeIn } from './code-from-elsewhere.ts'
@@ -35,6 +39,7 @@ interface Loaded {
   tools: Tool[]
   permissions: PermissionRule[]
   listeners: { name: EventName; listener: (event: object) => unknown }[]
+  providers: SavedConnection[]
   /** Those of the memory, while the person hasn't allowed them. */
   unasked?: Code
   /** Those of the memory, while its companion doesn't work yet. */
@@ -72,12 +77,14 @@ registerHooks({
   },
 })
 
-const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listeners: [] })
+const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listeners: [], providers: [] })
 /** A mod may have left it out, or given anything. */
 const isNamed = (name: unknown, form: RegExp) => typeof name === 'string' && form.test(name)
 const COMMAND_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
 /** For one tool of another name a provider refuses all that it is sent. */
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,64}$/
+/** Of the providers that the person may connect. */
+const TAKEN = CATALOGUE.flatMap(({ id, provider_name = id }) => [id, provider_name])
 const PATIENCE_MS = 10_000
 
 /** A mod may wait for something that never comes, and everybody would wait with it. */
@@ -201,6 +208,22 @@ export class Mods {
             run: plainRun(tool),
           })
         },
+        provider: ({ name, baseUrl, apiKey }: Pick<SavedConnection, 'name' | 'baseUrl' | 'apiKey'>) => {
+          if (scope === 'agent') return
+          const isTaken = [...TAKEN, ...loaded.providers.map(({ name }) => name)].includes(name)
+          if (isTaken || !isNamed(name, COMMAND_ID) || !isNamed(baseUrl, /^https?:\/\/\S+$/i)) {
+            report({
+              phase: 'register',
+              severity: 'error',
+              message:
+                'A provider has a name that no other has, of lower-case letters, digits and hyphens, and a baseUrl that begins with http:// or https://.',
+              capability: { kind: 'provider', id: String(name ?? '') },
+            })
+          } else {
+            const address = { baseUrl: baseUrl!.replace(/\/+$/, ''), ...(apiKey && { apiKey }) }
+            loaded.providers.push({ providerId: 'openai-compatible', name, authType: 'api', ...address })
+          }
+        },
         permission: (rule: PermissionRule) => loaded.permissions.push(rule),
         on: (name: EventName, listener: (event: object) => unknown) => loaded.listeners.push({ name, listener }),
       }
@@ -249,7 +272,11 @@ export class Mods {
     else this.agents.set(agentId, Promise.resolve(empty()))
   }
 
-  private async all(agentId: string): Promise<Loaded> {
+  get providers(): SavedConnection[] {
+    return this.machine.providers
+  }
+
+  private async all(agentId: string): Promise<Omit<Loaded, 'providers'>> {
     const own = await this.forAgent(agentId)
     const join = <T>(one: T[], other: T[]) => [...one, ...other]
     return {
