@@ -43,13 +43,14 @@ test('a mod that waits for ever holds up neither the others nor a call', async (
   await vi.waitFor(() => expect(globalThis).toMatchObject({ heard: 'agent-1' }))
 })
 
-test('a tool needs a name that providers take, and nothing else', async () => {
+test('a tool needs a name of its own that providers take, and nothing else', async () => {
   const { mods, problems } = modsOf({
     'dice.js': `export default mod => {
       mod.tool({ name: 'roll the dice!', run: () => '4' })
       mod.tool({ id: 'roll_dice', run: () => '4' })
       mod.command({ name: 'roll', run: () => '4' })
       mod.tool({ name: 'roll_dice', description: 6, parameters: 'sides', run() {} })
+      mod.tool({ name: 'roll_dice', run: () => '4' })
     }`,
   })
   await mods.load()
@@ -59,7 +60,7 @@ test('a tool needs a name that providers take, and nothing else', async () => {
   expect(await tool!.run({}, {} as ToolContext)).toBe('Done.')
   const nameless = 'dice: The name of a tool has at most 64 letters, digits, underscores and hyphens.'
   const unknown = 'dice: The id of a command has lower-case letters, digits and hyphens.'
-  expect(problems()).toEqual([nameless, nameless, unknown])
+  expect(problems()).toEqual([nameless, nameless, unknown, 'dice: Another mod has a tool of this name.'])
 })
 
 test('a provider needs an address, and a name that no other has', async () => {

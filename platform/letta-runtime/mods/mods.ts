@@ -190,12 +190,21 @@ export class Mods {
           } else loaded.commands.push(command)
         },
         tool: (tool: Pick<Tool, 'name' | 'run'> & Partial<Tool>) => {
+          const capability = { kind: 'tool', id: String(tool.name ?? '') }
           if (!isNamed(tool.name, TOOL_NAME)) {
             return report({
               phase: 'register',
               severity: 'error',
               message: 'The name of a tool has at most 64 letters, digits, underscores and hyphens.',
-              capability: { kind: 'tool', id: String(tool.name ?? '') },
+              capability,
+            })
+          }
+          if (loaded.tools.some(({ name }) => name === tool.name)) {
+            return report({
+              phase: 'register',
+              severity: 'warning',
+              message: 'Another mod has a tool of this name.',
+              capability,
             })
           }
           // One that doesn't say what it does may do anything.
