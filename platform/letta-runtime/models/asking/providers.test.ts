@@ -372,6 +372,10 @@ test('a model that takes so many tools at most gets the companion’s own first,
 test.each([
   [400, "JSON schema conversion failed:\nPattern must start with '^' and end with '$'"],
   [500, 'Failed to initialize samplers: failed to parse grammar'],
+  [
+    400,
+    "Invalid schema for function 'notes__find': In context=('properties', 'signature'), array schema missing items.",
+  ],
   [400, 'Error rendering prompt with jinja template: "Cannot apply filter "string" to type: UndefinedValue".'],
   [400, 'json: cannot unmarshal array into Go struct field ToolFunction.tools.function.parameters.type of type string'],
 ])('one tool with a rule that its server can’t read (%s, %s) silences no companion', async (status, message) => {

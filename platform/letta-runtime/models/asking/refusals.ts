@@ -29,15 +29,15 @@ const NO_TOOLS =
 const TOO_MANY_TOOLS =
   /\btools\W{1,5}(?:array too long.{0,60}maximum length|maximum number of items is) (\d+)|\bmaximum of (\d+) (?:tools|functions)/i
 /** Of a tool's arguments: a pattern, a length or a kind that it doesn't know, or one that its template misses. */
-const BAD_TOOL = /schema|grammar|jinja template|function_declarations|\btools?\b\S{0,30}\b(?:function|parameters)/i
+const BAD_TOOL =
+  /schema|grammar|jinja template(?!.*call ids?)|function_declarations|\btools?\b\S{0,30}\b(?:function|parameters)/i
 const NO_PICTURES =
   /image_url is only supported|not support (?:image|vision|multimodal)|(?:image|vision)(?:s| inputs?)? (?:is |are )?not (?:supported|enabled)|support image input|not a multimodal|unknown variant `image_url`|missing data required for image|content.{0,3} must be a string/i
 const NO_SUCH_FIELD =
   /extra.(?:inputs|forbidden)|unknown|unrecogni[sz]ed|unsupported|not (?:support|permitted|allowed|enabled)/i
 
 /** How the same question may be put so that it is taken; undefined when the refusal is about something else. */
-export function lessonIn(refusal: Refusal, sent: Sent, known: Lessons): Lessons | undefined {
-  const { status, body } = refusal
+export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons): Lessons | undefined {
   if (status === 401 || status === 429) return undefined
   const said = explanation(body)
   if (!known.api && sent.api === 'openai-completions' && said.includes('v1/responses')) {
@@ -46,8 +46,7 @@ export function lessonIn(refusal: Refusal, sent: Sent, known: Lessons): Lessons 
   if (sent.hasTools && NO_TOOLS.test(said)) return { tools: false }
   const mostTools = sent.hasTools && numberIn(said, TOO_MANY_TOOLS)
   if (mostTools && mostTools !== known.mostTools) return { mostTools }
-  const isOfTool = BAD_TOOL.test(said) && !BAD_CALL.test(body) && !refusesReasoning(refusal)
-  if (sent.hasTools && !known.plainTools && isOfTool) return { plainTools: true }
+  if (sent.hasTools && !known.plainTools && BAD_TOOL.test(said) && !BAD_CALL.test(body)) return { plainTools: true }
   if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
   // An address that stands in for OpenAI may have the older interface alone.
   const isNoSuchPath = [404, 405, 501].includes(status ?? 0) && !/model|item/i.test(said)
