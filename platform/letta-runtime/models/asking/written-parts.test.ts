@@ -38,6 +38,7 @@ test.each([
   ['```json\n{"name": "LS", "parameters": {"path": "C:\\data"}}\n```', [call('LS', { path: 'C:\\data' })]],
   ['<tool_call>{"name": "Launch", "arguments": {}}', [call('Launch', { [UNREADABLE]: expect.anything() })]],
   ['<|channel|>commentary to=functions.LS <|constrain|>json<|message|>{"path": "."}<|call|>', there],
+  ['<|channel|>commentary to=functions.LS json<|message|>{"path": "."}', there],
   ['Hm.<|start|>assistant to=functions.LS<|channel|>commentary json<|message|>{"path": "."}', [says('Hm.'), ...there]],
   [`\`\`\`json\n${LS}\n\`\`\`\nThis is how it looks.`, null],
   [`Like this:\n\`\`\`json\n${LS}\n\`\`\``, null],

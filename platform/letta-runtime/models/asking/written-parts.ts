@@ -27,7 +27,7 @@ const MADE_UP_RESULT = /(?<=<\/tool_call>\s*)<tool_response>[\s\S]*$/
 const MARKS = /<\/?(?:tool_calls?|function_call)>/g
 const CLOSED = /<(?:\/\w+|\|\/?(?:tool_)?call(?:_end)?\|)>\s*$/
 /** What follows an open mark that calls, whole or not; other words only speak of it. */
-const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]|\s*(?:\{|<\||<arg_)))/
+const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]|\s+\w+<\||\s*(?:\{|<\||<arg_)))/
 /** Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. */
 const BEGINS = /^\s*<\|channel\|>final<\|message\|>/
 const ENDS = /<\|(?:im_end|eot_id|endoftext|end|return)\|>\s*(?:<\|[\s\S]*)?$/
