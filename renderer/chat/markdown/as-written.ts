@@ -20,36 +20,46 @@ export interface Node {
 }
 
 const text = (value: string): Node => ({ type: 'text', value })
+const link = (url: string, words: string): Node => ({ type: 'link', url, children: [text(words)] })
 
 export function keepAsWritten(tree: Node, source: string): void {
   const wanted = new Set<string>()
-  findReferences(tree, wanted)
+  const addresses = new Map<string, string>()
+  const written = (node: Node) => source.slice(...placeOf(node))
+  /** "[1]" and "[1][2]" are a sentence's sources, which are to be read below. */
+  const isSource = (node: Node) => node.type === 'linkReference' && /^(?:\[\d+\]){1,2}$/.test(written(node))
+
+  const findReferences = (node: Node): void => {
+    const { type, identifier = '', url = '' } = node
+    if (type === 'footnoteReference') wanted.add(`^${identifier}`)
+    if (type === 'definition' && isAddress(node) && !addresses.has(identifier)) addresses.set(identifier, url)
+    if (node.referenceType && !isSource(node)) wanted.add(identifier)
+    node.children?.forEach(findReferences)
+  }
+  const toSources = (marks: string): Node[] =>
+    marks.split(/(?<=\])/).map(mark => {
+      const address = addresses.get(mark.slice(1, -1))
+      return address ? link(address, mark) : text(mark)
+    })
   const keep = (node: Node): void => {
     node.children = node.children?.flatMap(child => {
       keep(child)
       if (child.type === 'list' && typeof child.start === 'number') keepNumbers(child, source)
       if (child.type === 'table') keepCells(child)
       if (child.type === 'emphasis') return keepStars(child, source)
+      if (isSource(child)) return toSources(written(child))
       if (child.type === 'footnoteDefinition' && !wanted.delete(`^${child.identifier}`)) return footnote(child)
       if (child.type === 'definition' && !(isAddress(child) && wanted.delete(child.identifier!))) {
-        return definition(source.slice(...placeOf(child)))
+        return definition(written(child))
       }
       return child
     })
   }
+  findReferences(tree)
   keep(tree)
 }
 
 const placeOf = ({ position }: Node): [from: number, to: number] => [position!.start.offset, position!.end.offset]
-
-/** A bare "[1]" is a sentence's source, which is to be read below. */
-const isSource = ({ referenceType, identifier = '' }: Node) => referenceType === 'shortcut' && /^\d+$/.test(identifier)
-
-function findReferences(node: Node, wanted: Set<string>): void {
-  if (node.type === 'footnoteReference') wanted.add(`^${node.identifier}`)
-  if (node.referenceType && !isSource(node)) wanted.add(node.identifier!)
-  for (const child of node.children ?? []) findReferences(child, wanted)
-}
 
 /**
  * "12. May" and "3. June" below one another aren't the 12th and the 13th of anything. Where all have the same number, as
@@ -95,8 +105,7 @@ const isAddress = ({ url = '' }: Node) => /[:/#]|\.\w/.test(url)
 
 function definition(written: string): Node {
   const [before, url, after] = written.split(/(https?:\/\/[^\s<>]+)/)
-  const link = url ? [{ type: 'link', url, children: [text(url)] }, text(after!)] : []
-  return { type: 'paragraph', children: [text(before!), ...link] }
+  return { type: 'paragraph', children: [text(before!), ...(url ? [link(url, url), text(after!)] : [])] }
 }
 
 function footnote({ label, children = [] }: Node): Node[] {

@@ -217,6 +217,15 @@ test.each([
   expect(words(container.querySelector('.markdown')!.innerHTML.replace(/<[^>]+>/g, ' '))).toEqual(words(text))
 })
 
+test('the numbers in a sentence lead to its sources, which are listed below', async () => {
+  const [a, b] = ['https://a.example', 'https://b.example']
+  const text = `It is so [1][2], not [3].\n\n[1]: ${a}\n[2]: ${b}\n[3]: Ana`
+  const { container } = await show({ kind: 'assistant', key: 'a', text })
+  expect(container.querySelector('p')!.textContent).toBe('It is so [1][2], not [3].')
+  const links = [...container.querySelectorAll('a')].map(link => [link.textContent, link.getAttribute('href')])
+  expect(links).toEqual(Object.entries({ '[1]': a, '[2]': b, [a]: a, [b]: b }))
+})
+
 test('links of a text do what they can, and say what they cannot', async () => {
   const links = [
     '[a](/x.md)',
