@@ -2,6 +2,10 @@ import { z } from 'zod'
 import { read, request } from '../request.ts'
 import { agentId, bool, chatId, id, text, trimmed } from '../rules.ts'
 
+/**
+ * Backups keep it as it is, and a handover compares the source with its backup. So a new field is optional, and left out
+ * where a schedule has none: otherwise no copy of an older backup could take over.
+ */
 export interface Schedule {
   id: string
   agentId: string

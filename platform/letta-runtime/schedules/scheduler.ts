@@ -25,6 +25,7 @@ const MISSED_MS = 60_000
 const ANSWER_MS = 5_000
 const RUNS_KEPT = 100
 const NEVER_BEGAN = 'The runtime was closed while this waited for the reply before it.'
+/** What a client may set. Anything else that it sends is dropped. */
 const FIELDS = [
   'agent_id',
   'conversation_id',
