@@ -44,8 +44,10 @@ function types(): boolean {
     return false
   }
   // An error's further lines are indented below it.
-  const own = stdout.split(/\n(?!\s)/).filter(error => places.some(place => error.startsWith(place)))
+  const all = stdout.split(/\n(?!\s)/).filter(error => error.trim() !== '')
+  const own = all.filter(error => places.some(place => error.startsWith(place)))
   if (own.length > 0) console.error(own.join('\n'))
+  if (all.length > own.length) console.error(`Type errors elsewhere: ${all.length - own.length}. "npx tsc" shows them.`)
   return own.length === 0
 }
 
@@ -90,9 +92,15 @@ function vitest(project: string, share: number): Parameters<typeof startPackage>
 
 /** What was changed may be nothing that the linter reads. */
 const lint = ['check', '--no-errors-on-unmatched']
+function isTidy(): boolean {
+  const passed = runPackage('@biomejs/biome/bin/biome', [...lint, ...linted])
+  if (!passed) console.error('"npm run format" mends the format, and what the linter can by itself.')
+  return passed
+}
+
 const checks: [string, boolean, () => boolean][] = [
   ['types', true, types],
-  ['lint', everything || linted.length > 0, () => runPackage('@biomejs/biome/bin/biome', [...lint, ...linted])],
+  ['lint', everything || linted.length > 0, isTidy],
   ['unused code', everything || onlyChanges, () => runPackage('knip/bin/knip.js', [])],
   ['build', everything || tested.some(isWalk), buildForWalks],
 ]

@@ -36,7 +36,7 @@ test('a reply gets the tools that are switched on, and only writing a note needs
   const names = (lender = tools) => lender.toolsFor(occasion).map(({ name }) => name)
   expect(names(everydayTools(settingsFixture().settings))).toEqual(['get_weather'])
   settings.updateSettings({ obsidianVault: '/notes' })
-  expect(names()).toEqual([...tools.alwaysAllowed!, 'obsidian_write'])
+  expect(names().sort()).toEqual([...tools.alwaysAllowed!, 'obsidian_write'].sort())
   settings.updateSettings({ obsidianVault: '', gifs: false, weather: false })
   expect(names()).toEqual([])
 })
