@@ -22,10 +22,19 @@ export function sentTools(tools: ToolDescription[], isPlain = false): Tool[] {
     })
 }
 
+/** Definitions that hold one another have no end of ways through them. */
+const MOST_NAMED = 1_000
+
+interface Whole {
+  schema: Schema
+  /** How many definitions may still be put where they are named. */
+  left: number
+}
+
 /** The arguments of a tool in words that every server takes. What it leaves out, such as a pattern, the tool still minds. */
 export function inPlainWords(parameters: Schema): Schema {
-  const whole = asOneRecord(parameters)
-  return { properties: {}, ...plain(whole, whole, [whole]) }
+  const schema = asOneRecord(parameters)
+  return { properties: {}, ...plain(schema, { schema, left: MOST_NAMED }, [schema]) }
 }
 
 function asOneRecord(parameters: Schema): Schema {
@@ -50,16 +59,16 @@ function withItems(schema: unknown): unknown {
 }
 
 /** `within`: what of the `whole` it is part of, since a description may hold itself. */
-function plain(schema: unknown, whole: Schema, within: unknown[]): Schema {
+function plain(schema: unknown, whole: Whole, within: unknown[]): Schema {
   if (!isSchema(schema)) return { type: 'string' }
   const { $ref, anyOf, oneOf, allOf, ...own } = schema
   const { properties, items, required, description, enum: choices = 'const' in own ? [own.const] : undefined } = own
   const inner = (other: unknown) => plain(other, whole, within)
   const said = typeof description === 'string' ? { description } : {}
   if (typeof $ref === 'string') {
-    const named = $ref.split('/').slice(1).reduce(stepInto, whole)
-    const isInItself = within.includes(named)
-    return { ...(isInItself ? { type: 'object' } : plain(named, whole, [...within, named])), ...said }
+    const named = $ref.split('/').slice(1).reduce(stepInto, whole.schema)
+    const isEnd = within.includes(named) || whole.left-- <= 0
+    return { ...(isEnd ? { type: 'object' } : plain(named, whole, [...within, named])), ...said }
   }
   const forms = [anyOf, oneOf, allOf].flat().filter(form => isSchema(form) && form.type !== 'null')
   if (forms.length > 0) return { ...forms.map(form => inner({ ...own, ...(form as Schema) })).reduce(either), ...said }
