@@ -361,10 +361,16 @@ test.each([
     description: 'Notes',
     parameters,
   }))
+  // In others each definition names all of them.
+  const properties = Object.fromEntries([...'abcdefgh'].map(name => [name, { $ref: `#/$defs/${name}` }]))
+  const $defs = Object.fromEntries([...'abcdefgh'].map(name => [name, { properties }]))
+  tools.push({ name: 'notes__find', description: 'Finds', parameters: { type: 'object', properties, $defs } as never })
   await client.request('runtime_external_tools_update', { runtime: chat, tools })
   await client.say(chat, 'Hello')
   expect((await client.history(chat)).at(-1)).toMatchObject({ content: said })
-  expect(chats().at(-1)!.body.tools.length).toBeGreaterThan(40)
+  const { tools: offered } = chats().at(-1)!.body
+  expect(offered.length).toBeGreaterThan(40)
+  expect(JSON.stringify(offered)).toContain('notes__find')
 })
 
 test.each([10_000, 20_000])('a limit of %i that the person has set is no lack of the model’s', async limit => {

@@ -79,19 +79,23 @@ export function toolsFor(window: number, tools: Tool[], size = window): ToolDesc
 /** As many as take no more than so many tokens. */
 function fitting<Description extends ToolDescription>(tools: Description[], tokens: number): Description[] {
   let left = tokens
-  return tools.filter(({ name, description, parameters }) => {
-    const size = estimateTokens(JSON.stringify({ name, description, parameters }))
+  return tools.filter(tool => {
+    const size = sizeOf(tool)
     if (size > left) return false
     left -= size
     return true
   })
 }
 
-const inPlain = ({ name, description, parameters }: Tool): ToolDescription => ({
-  name,
-  description,
-  parameters: inPlainWords(parameters),
-})
+const sizeOf = ({ name, description, parameters }: ToolDescription) =>
+  estimateTokens(JSON.stringify({ name, description, parameters }))
+
+/** Where that is shorter: in plain words a definition stands wherever it is named. */
+function inPlain(tool: Tool): ToolDescription {
+  const { name, description, parameters } = tool
+  const plain = { name, description, parameters: inPlainWords(parameters) }
+  return sizeOf(plain) < sizeOf(tool) ? plain : tool
+}
 
 function inFewWords({ name, description, parameters }: Tool): ToolDescription {
   const [first = ''] = /^.*?[.;](?=\s|$)/s.exec(description) ?? [description]
