@@ -1,4 +1,6 @@
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { serveOnLoopback } from '../../loopback.fixture.ts'
 import { answerAsModelServer, startModelServer } from '../../model-server.fixture.ts'
@@ -236,7 +238,7 @@ test('a companion has one reflection at a time, and the next reads what was said
 
 test('a reflection reads what was summarised and what was stopped, and what others say apart', async () => {
   const { read, answer } = readings()
-  const { client, chat } = await companion(request => {
+  const { server, client, chat } = await companion(request => {
     if (isReflection(request)) return answer(request)
     return /fact-4(?!.*fact-5)/.test(JSON.stringify(request.messages.at(-1))) ? new Promise<never>(() => {}) : 'I see.'
   })
@@ -250,6 +252,8 @@ test('a reflection reads what was summarised and what was stopped, and what othe
   await compact('fact-2')
   await client.say(chat, 'fact-3')
   await client.frame(({ subagents }) => (subagents as Json[])?.[0]?.status === 'completed')
+  // It isn't over yet, and a stop now would have it made up for.
+  await expect.poll(() => readFileSync(join(server.home, '.letta', 'unread.json'), 'utf8')).not.toContain('isAtWork')
 
   const stopped = client.say(chat, 'fact-4')
   await client.frame(({ delta }) => JSON.stringify(delta ?? '').includes('fact-4'))
