@@ -15,8 +15,6 @@ type Victim = (typeof VICTIMS)[number]
 const LONG_LIFE_MS = 70_000
 /** The window keeps what is written a little later. */
 const LAST_MOMENT_MS = 3000
-/** Once the disk was full, the window's storage fails eight more times before it begins anew. */
-const STORAGE_FAILS_MS = 30_000
 
 /** Whatever names the folder in its command line or has it in its environment, as every descendant does. */
 async function processesOf(folder: string) {
@@ -154,10 +152,7 @@ export class Mishaps {
     this.#watches.push(allGone)
     ledger.excuse('written in the last moment before a kill', ledger.madeBetween(killedAt - LAST_MOMENT_MS, Date.now()))
     if (this.#lastFullAt > this.#openedAt)
-      ledger.excuse(
-        'the window was killed after a full disk',
-        ledger.madeBetween(0, this.#lastFullAt + STORAGE_FAILS_MS),
-      )
+      ledger.excuse('the window was killed after a full disk', ledger.madeBetween(0, this.#lastFullAt))
     for (;;) {
       const wasFull = this.#isFull
       try {
