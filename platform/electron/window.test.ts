@@ -202,6 +202,7 @@ test('menu keys work from the page, and the menu and the tray by their labels', 
   const page = await fixture.page()
   const controls = await fixture.controls()
   await page.keyboard.press('Control+n')
+  await fixture.hears('menu', 'New Chat')
   await controls.send({ command: 'tray', item: 'Open' })
   await controls.send({ command: 'tray' })
   await expect(controls.send({ command: 'menu', item: 'Nothing' })).rejects.toThrow('There is no menu item "Nothing".')
