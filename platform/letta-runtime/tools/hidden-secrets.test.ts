@@ -128,6 +128,8 @@ test('a secret comes back as it was written in that place', () => {
   expect(() => secrets.original('[secret P]', both)).toThrow('several forms')
   const encoded = `data:\n  password: ${btoa('p@ss w0rd!')}\n`
   expect(secrets.restore('# New\n  password: [secret P]==\n', encoded)).toBe(encoded.replace('data:', '# New'))
+  const withOthers = `To [secret SANTA]: ${inAddress}`
+  expect(secrets.restore(`# ${shown}`, withOthers)).toBe(`# ${inAddress}`)
   // It isn't there at all.
   expect(secrets.restore('PIN=[secret PIN]', 'Eve +49 1987 4455')).toBe('PIN=[secret PIN]')
 })

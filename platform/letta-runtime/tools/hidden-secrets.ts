@@ -53,6 +53,11 @@ interface Found {
   name: string
 }
 
+interface Written extends Omit<Found, 'at'> {
+  /** Between which it stands. */
+  signs: string
+}
+
 export class HiddenSecrets {
   readonly #given: Map<string, string>
   /** Those that it may find, in the order of its groups. */
@@ -181,51 +186,50 @@ export class HiddenSecrets {
     return lines.join('\n')
   }
 
-  /** What stands in the text as a secret: where, and how it is written there. */
-  #secretsIn(text: string): (Place & Found)[] {
-    const found: Found[] = []
-    const places = placesOf(this.#showLines(text, found))
-    return found.map((one, index) => ({ ...one, ...places[index]! }))
+  /** Of each secret that is shown in a text: which it is, and between what signs. Addresses write one in their own way. */
+  #signsIn(text: string): string[] {
+    const shown = [...text.matchAll(SHOWN)].filter(([, name]) => this.#given.has(name!))
+    return shown.map(({ 0: words, 1: name, index }) => {
+      const before = text.slice(Math.max(0, index - AROUND), index)
+      const [opening] = /[^\p{L}\p{N}\n]*$/u.exec(before)!
+      const closing = text[index + words.length] ?? ''
+      return JSON.stringify([name, IN_ADDRESS.test(before), opening.replace(/\s/g, ''), closing.trim()])
+    })
   }
 
   /**
    * A model that changes a file writes a secret as it was shown. Here the value takes that place again, when `known` has it
-   * already: a secret gets nowhere by this. In a place that the `replaced` text has too, it is written as it was there, and
-   * in any other as between the same signs elsewhere. Where nothing tells how that place wants it written, it is refused:
-   * nobody would see that it had become wrong.
+   * already: a secret gets nowhere by this. It is written as it was between the same signs, in the `replaced` text or else
+   * anywhere. Where nothing tells how that place wants it written, it is refused: nobody would see that it had become wrong.
    */
   restore(text: string, replaced: string, known = replaced, isProse = false): string {
     if (!isMentioned(text)) return text
-    const before = this.#secretsIn(replaced)
-    const byPlace = Map.groupBy(before, ({ place }) => place)
-    const [here, everywhere] = [before, this.#secretsIn(known)].map(found =>
-      found.filter(({ form, name }) => form !== shown(name)),
-    ) as [typeof before, typeof before]
-    const places = placesOf(text)
+    const [here, everywhere] = [replaced, known].map(before => {
+      const found: Found[] = []
+      const signs = this.#signsIn(this.#showLines(before, found))
+      return found.map(({ form, name }, index) => ({ form, name, signs: signs[index] }))
+    }) as [Written[], Written[]]
+    const wanted = this.#signsIn(text)
     let passed = 0
     return text.replace(SHOWN, (words, name, at: number) => {
-      const { place, signs } = places[passed++]!
-      const there = byPlace.get(place)
-      if (!there) {
-        const value = this.#given.get(name)!
-        const others = everywhere.filter(other => other.name === name)
-        if (others.length === 0) return words
-        for (const near of [here, others]) {
-          const alike = near.filter(other => other.name === name && other.signs === signs)
-          const forms = new Set(alike.map(({ form }) => form))
-          if (forms.size === 1) return alike[0]!.form
-        }
-        const isPlain = others.every(({ form }) => form === value)
-        if (isPlain && (isProse || !needsWriting(value, text.slice(0, at)))) return value
-        throw new Error(
-          `Nothing was done: ${words} may have to be written in another way in its new place. Leave what stands right before and behind it in its line as it was, or use a command, which finds the value in its environment as ${name}.`,
-        )
-      }
-      if (new Set(there.map(({ form }) => form)).size === 1) return there[0]!.form
+      const value = this.#given.get(name)
+      if (value === undefined) return words
+      const signs = wanted[passed++]
+      const isAlike = (one: Written) => one.signs === signs
+      const alike = here.some(isAlike) ? here.filter(isAlike) : everywhere.filter(isAlike)
+      if (new Set(alike.map(({ form }) => form)).size === 1) return alike[0]!.form
       // The lines of a key.
-      if (there.length === places.filter(other => other.place === place).length)
-        return there[places.slice(0, passed - 1).filter(other => other.place === place).length]!.form
-      throw new Error(`The file has ${words} in several forms. Leave its lines out of the change, or use a command.`)
+      if (alike.length > 0 && alike.length === wanted.filter(other => other === signs).length)
+        return alike[wanted.slice(0, passed - 1).filter(other => other === signs).length]!.form
+      if (alike.length > 0)
+        throw new Error(`The file has ${words} in several forms. Leave its lines out of the change, or use a command.`)
+      const others = everywhere.filter(one => one.name === name && one.form !== words)
+      if (others.length === 0) return words
+      const isPlain = others.every(({ form }) => form === value)
+      if (isPlain && (isProse || !needsWriting(value, text.slice(0, at)))) return value
+      throw new Error(
+        `Nothing was done: ${words} may have to be written in another way in its new place. Leave what stands right before and behind it in its line as it was, or use a command, which finds the value in its environment as ${name}.`,
+      )
     })
   }
 
@@ -291,33 +295,3 @@ const plainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
 
 /** For the search program. */
 const edge = (character = '') => (/[\p{L}\p{N}_]/u.test(character) ? '\\b' : '')
-
-interface Place {
-  /** Behind which name in its line, and between what. */
-  place: string
-  /** Between what alone: there a secret is written alike, whatever it is called. */
-  signs: string
-}
-
-/** Of each shown secret of a text. */
-const placesOf = (text: string) =>
-  text.split(/\r?\n/).flatMap(line =>
-    Array.from(line.matchAll(SHOWN), ({ 0: words, 1: secret, index }): Place => {
-      const before = line.slice(0, index)
-      const around = [before.at(-1), line[index + words.length]].map(sign => sign?.trim() ?? '')
-      // Addresses have their own way to write a password, whatever they are called.
-      const isInAddress = around.join('') === ':@' || IN_ADDRESS.test(before)
-      const signs = isInAddress ? ['address'] : [openQuotes(before), ...around]
-      const name = isInAddress ? '' : before.split(/[=:]/)[0]!.trim()
-      return { place: JSON.stringify([secret, name, ...around]), signs: JSON.stringify(signs) }
-    }),
-  )
-
-function openQuotes(before: string): string {
-  const open: string[] = []
-  for (const [quote] of before.matchAll(/\\*["'`]/g)) {
-    if (open.at(-1) === quote) open.pop()
-    else open.push(quote)
-  }
-  return open.join('')
-}
