@@ -1,32 +1,13 @@
-// Calls of tools that somebody else made: connectors' and mods'. What they do with their arguments isn't known, so a call
-// is taken for the worst that they may mean. One that names what programs obey is asked about each time. Where nobody can
-// tell which file a program here would change, and where it runs code or an agent, "always" holds for the very same call.
+// Calls of tools that somebody else made: connectors' and mods'. What a program here may change is only known where a call
+// names each file by its full path: so far goes a general "always", but to no place that programs obey. For any other call,
+// and where the tool runs code or an agent, "always" holds for the very same one.
 import { statSync } from 'node:fs'
-import { isHiddenAtHome, isObeyed, pathFrom, personsHome, placeOf, realPath } from '../tools/places.ts'
+import { isHead, isHiddenAtHome, isObeyed, personsHome, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
-/**
- * Not "b.git", as addresses of repositories end, nor ".github" and ".gitignore". A new HEAD makes a repository of the files
- * around it, which the same call may bring.
- */
-const OBEYED =
-  /(?<![\w-])(?:\.git(?:config|attributes|modules)?|git~\d)(?![\w-])|(?<![\w-])mods[. ]*(?:[\\/]|::)|[\\/]mods(?![\w-])|^\s*mods\s*$|(?<!<)[\\/]head(?![\w-])/i
-
-/** As addresses, JSON, programs, web pages and patches write a character. */
-const ESCAPED =
-  /%([\da-f]{2})|\\x([\da-f]{2})|\\u([\da-f]{4})|\\u\{0*([\da-f]{1,5})\}|&#x0*([\da-f]{1,5});|&#0*(\d{1,6});|\\([0-7]{3})/gi
-const BASES = [16, 16, 16, 16, 16, 10, 8]
-
-/** A list of so many that it would take long to look where each leads is asked about. */
-const MOST_LOOKS = 2000
-
-export function mayPlant({ parameters, changesFiles }: Tool, input: Input, context: ToolContext): boolean {
-  if (changesFiles === false) return false
-  const named = new Set(Object.keys((parameters?.properties as object | undefined) ?? {}))
-  const texts = Object.entries(input).flatMap(([key, value]) => [...(named.has(key) ? [] : [key]), ...textsIn(value)])
-  const read = texts.flatMap(readings)
-  return read.some(text => OBEYED.test(text)) || leadsAstray(read, context)
-}
+/** Whether it names a place, also through a link, where programs obey what is written. */
+export const mayPlant = ({ changesFiles }: Tool, input: Input, context: ToolContext) =>
+  changesFiles !== false && pathsIn(input).some(path => isAstray(path, context))
 
 /** Names of fields too: some tools take a record of files. */
 function textsIn(value: unknown): string[] {
@@ -36,43 +17,13 @@ function textsIn(value: unknown): string[] {
   return Object.entries(value).flatMap(([key, inner]) => [key, ...textsIn(inner)])
 }
 
-/** The text, and what it says to a program that undoes its escapes, even several times. */
-function readings(text: string): string[] {
-  const all = [text]
-  for (let last = text, round = 0; round < 4; round++) {
-    const next = last
-      .replace(ESCAPED, (_, ...found) => {
-        const at = found.findIndex(digits => digits !== undefined)
-        return String.fromCharCode(Number.parseInt(found[at], BASES[at]!))
-      })
-      .normalize('NFKC')
-      .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
-    if (next === last) break
-    all.push(next)
-    last = next
-  }
-  return all
-}
-
-/** Through links too, and where a folder and a name stand in two arguments. */
-function leadsAstray(texts: string[], context: ToolContext): boolean {
-  const paths = [...new Set(texts.filter(mayBePath).map(text => text.replace(/^file:\/\/(?:localhost)?/i, '')))]
-  if (paths.length > MOST_LOOKS) return true
-  const folders = new Set([context.cwd, ...paths.map(path => pathFrom(context.cwd, path)).filter(isFolder)])
-  if (paths.length * folders.size > MOST_LOOKS) return true
-  return [...folders].some(folder => paths.some(path => isAstray(pathFrom(folder, path), context)))
-}
-
 function isAstray(path: string, context: ToolContext): boolean {
   const real = realPath(path)
   // A whole folder may be put there, with mods or hidden files in it.
   if ([context.memory.folder, personsHome()].some(folder => real === realPath(folder))) return true
   const place = placeOf(real, context)
-  return place === 'state' || isObeyed(real, context) || (place === 'elsewhere' && isHiddenAtHome(real))
+  return place === 'state' || isHead(real) || isObeyed(real, context) || (place === 'elsewhere' && isHiddenAtHome(real))
 }
-
-const mayBePath = (text: string) =>
-  text !== '' && text.length < 4096 && !/[\n\0]/.test(text) && text.split(/[\\/]/).every(name => name.length < 256)
 
 function isFolder(path: string): boolean {
   try {

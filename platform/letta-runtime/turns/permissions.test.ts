@@ -121,55 +121,15 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     expect(asks('Write', 'acceptEdits', path)).toBeNull()
 })
 
-test('"always" for a connector\'s tool holds for all but what programs obey, however that is named', () => {
-  const { home, stateFolder, cwd, folder, foreign, grant } = newHome()
-  mkdirSync(join(cwd, '.git/hooks'), { recursive: true })
-  mkdirSync(join(cwd, 'docs'))
-  symlinkSync('../.git', join(cwd, 'docs/innocent'))
-  for (const path of ['bare', 'half/objects', 'half/refs']) mkdirSync(join(cwd, path), { recursive: true })
-  writeFileSync(join(cwd, 'bare/HEAD'), 'ref: refs/heads/main')
+test('"always" for another\'s tool never holds where programs obey what is written', () => {
+  const { home, stateFolder, folder, foreign, grant } = newHome()
   grant(foreign('write_note', { path: 'a' }))
-
-  for (const input of [
-    { path: 'notes/b.md', text: 'See https://a.example/b.git, .gitignore and the mods of the game.\n'.repeat(9) },
-    { path: join(home, 'letter.txt'), text: 'x'.repeat(5000), mods: ['shift'] },
-    { path: join(folder, 'people/ana.md'), text: '50 % of\\nothing\0' },
-    { path: 'a.html', text: '<head></head>', version: 'HEAD' },
-    { path: '.github/workflows/a.yml', tags: Array.from({ length: 300 }, (_, at) => `tag ${at}`) },
-  ])
-    expect(foreign('write_note', input)).toBeNull()
-
-  const obeyed = [
-    { path: join(folder, 'mods/run.mjs') },
-    { path: 'docs/innocent/config' },
-    { path: 'docs', name: 'innocent', text: '' },
-    { path: 'bare/commondir' },
-    { path: 'bare', name: 'config' },
-    { path: 'half', name: 'HEAD' },
-    { text: '+++ b/new/HEAD\n+ref: refs/heads/main\n+++ b/new/config\n' },
-    { files: { '.git/config': '' } },
-    { '.git/config': '' },
-    { files: [{ mods: { 'run.mjs': '' } }] },
-    { text: '--- a/x\n+++ b/.git/hooks/pre-commit\n@@ -0,0 +1 @@\n+id\n' },
-    { text: '+++ "b/\\056git/config"\n' },
-    { text: '*** Begin Patch\n*** Add File: mods/run.mjs\n+id\n' },
-    { folder: '.git', name: 'config' },
-    { folder, parts: ['mods', 'run.mjs'] },
-    { from: 'docs', to: folder },
-    { path: `file://${cwd}/%2egit/config` },
-    { path: '%252Egit/config' },
-    { path: '\\u002egit/config' },
-    { path: '.g\u200dit/config' },
-    { path: 'GIT~1/config' },
-    { path: join(stateFolder, 'settings.json') },
-    { path: '~/.bashrc' },
-    { text: 'a', list: Array.from({ length: 3000 }, (_, at) => `${at}`) },
-  ]
-  for (const input of obeyed) {
-    expect([input, foreign('write_note', input)]).toEqual([input, []])
-    expect(foreign('write_note', input, {}, 'unrestricted')).toBeNull()
+  expect(foreign('write_note', { path: 'b', text: 'See .gitignore and mods/a.mjs.' })).toBeNull()
+  for (const path of [join(folder, 'mods/run.mjs'), join(stateFolder, 'a.json'), join(home, '.bashrc'), home, folder]) {
+    expect([path, foreign('write_note', { files: { [path]: '' } })]).toEqual([path, []])
+    expect(foreign('write_note', { path }, {}, 'unrestricted')).toBeNull()
     // One that changes nothing here can do no harm with it.
-    expect(foreign('write_note', input, { changesFiles: false })).toBeNull()
+    expect(foreign('write_note', { path }, { changesFiles: false })).toBeNull()
   }
 })
 
@@ -208,6 +168,8 @@ test('"always" for a program here holds for full paths, and for the very call wh
     { path: `${cwd}/sub/$NAME` },
     { path: `${cwd}/notes ` },
     { files: { 'a.md': '' } },
+    { files: [{ mods: { 'run.mjs': '' } }] },
+    { path: `file://${cwd}/%2egit/config` },
     { path: join(cwd, 'a.md'), edits: [{ place: 'b' }] },
   ]
   for (const input of unclear) {
