@@ -43,6 +43,7 @@ const COMMANDS: Record<string, (call: Call) => Promise<Result> | Result> = {
   dream: dreamNow,
   compact: compactNow,
   async reload({ runtime, loop }) {
+    runtime.mods.forgetRefusal(loop.scope.agent_id)
     const { mods, problems } = await runtime.mods.load()
     const commands = await runtime.mods.commands(loop.scope.agent_id)
     const loaded = `${mods} ${mods === 1 ? 'mod' : 'mods'} loaded, ${commands.length} ${commands.length === 1 ? 'command' : 'commands'}.`

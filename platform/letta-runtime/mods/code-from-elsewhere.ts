@@ -12,8 +12,8 @@ export interface Code {
   mark: string
 }
 
-/** By agent, the mark of the code that the person has allowed on this computer. */
-export type AllowedCode = StateFile<Record<string, string>>
+/** By agent, what the person has said on this computer about the code with that mark. */
+export type AnsweredCode = StateFile<Record<string, { mark: string; isAllowed: boolean }>>
 
 const MOST_SHOWN = 200_000
 const MOST_NAMED = 5

@@ -6,6 +6,7 @@ import type { Json } from '../protocol/frames.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
 import { StateFile } from '../system/state-file.ts'
 import type { ToolContext } from '../tools/tool.ts'
+import type { AnsweredCode } from './code-from-elsewhere.ts'
 import { Mods } from './mods.ts'
 
 function modsOf(files: Record<string, string>) {
@@ -96,9 +97,9 @@ test('code of a memory that others write into too runs as the person has allowed
   file('own.mjs', "import { id } from './lib.mjs'\nexport default mod => mod.command({ id, run: () => '' })")
   file('lib.mjs', "export const id = 'one'\nexport default () => {}")
   symlinkSync('nowhere', join(memory, 'mods/link'))
-  const allowed = new StateFile<Record<string, string>>(join(memory, 'allowed.json'), {})
+  const answers: AnsweredCode = new StateFile(join(memory, 'answers.json'), {})
   const ids = async (mods: Mods) => (await mods.commands('agent-1')).map(({ id }) => id)
-  const started = () => new Mods(join(memory, 'none'), false, () => memory, allowed)
+  const started = () => new Mods(join(memory, 'none'), false, () => memory, answers)
 
   const mods = started()
   expect([await ids(mods), (await mods.unasked('agent-1'))?.names]).toEqual([
@@ -106,7 +107,8 @@ test('code of a memory that others write into too runs as the person has allowed
     'mods/lib.mjs, mods/link, mods/own.mjs',
   ])
   mods.answered('agent-1', (await mods.unasked('agent-1'))!, false)
-  expect(await mods.unasked('agent-1')).toBeUndefined()
+  expect([await ids(mods), await ids(started()), await started().unasked('agent-1')]).toEqual([[], [], undefined])
+  mods.forgetRefusal('agent-1')
   await mods.load()
   mods.answered('agent-1', (await mods.unasked('agent-1'))!, true)
   expect([await ids(mods), await ids(started())]).toEqual([['one'], ['one']])

@@ -21,7 +21,7 @@ import { CATALOGUE } from '../models/connections/catalogue.ts'
 import type { SavedConnection } from '../models/connections/connections.ts'
 import { writeWhole } from '../system/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
-import { type AllowedCode, type Code, codeIn } from './code-from-elsewhere.ts'
+import { type AnsweredCode, type Code, codeIn } from './code-from-elsewhere.ts'
 
 export interface ModCommand {
   id: string
@@ -40,7 +40,7 @@ interface Loaded {
   permissions: PermissionRule[]
   listeners: { name: EventName; listener: (event: object) => unknown }[]
   providers: SavedConnection[]
-  /** Those of the memory, while the person hasn't allowed them. */
+  /** Those of the memory, while the person hasn't been asked about them. */
   unasked?: Code
   /** Those of the memory, while its companion doesn't work yet. */
   areResting?: true
@@ -98,25 +98,25 @@ export class Mods {
   private readonly folder: string
   private readonly disabled: boolean
   private readonly memoryFolder: (agentId: string) => string
-  private readonly allowed: AllowedCode | undefined
+  private readonly answers: AnsweredCode | undefined
   private readonly isResting: (agentId: string) => Promise<boolean>
   private readonly woken = new Set<string>()
   private machine = empty()
   private readonly agents = new Map<string, Promise<Loaded>>()
   private generation = 0
 
-  /** `allowed` where others write into the memories, too. `isResting` knows companions that don't work yet. */
+  /** `answers` where others write into the memories, too. `isResting` knows companions that don't work yet. */
   constructor(
     folder: string,
     disabled: boolean,
     memoryFolder: (agentId: string) => string,
-    allowed?: AllowedCode,
+    answers?: AnsweredCode,
     isResting = async (_agentId: string) => false,
   ) {
     this.folder = folder
     this.disabled = disabled
     this.memoryFolder = memoryFolder
-    this.allowed = allowed
+    this.answers = answers
     this.isResting = isResting
   }
 
@@ -249,9 +249,11 @@ export class Mods {
       const loaded = empty()
       const folder = join(this.memoryFolder(agentId), 'mods')
       const files = this.disabled ? [] : modFiles(folder)
-      if (this.allowed && files.length > 0) {
+      if (this.answers && files.length > 0) {
         const code = codeIn(folder)
-        if (this.allowed.read()[agentId] !== code.mark) return { ...loaded, unasked: code }
+        const answer = this.answers.read()[agentId]
+        if (answer?.mark !== code.mark) return { ...loaded, unasked: code }
+        if (!answer.isAllowed) return loaded
       }
       if (files.length > 0 && !this.woken.has(agentId) && (await this.isResting(agentId).catch(() => true)))
         return { ...loaded, areResting: true as const }
@@ -272,13 +274,20 @@ export class Mods {
   /** What the person is to be asked about before it runs. */
   unasked = async (agentId: string) => (await this.forAgent(agentId)).unasked
 
-  /** What isn't allowed is asked about again after the next start. */
+  /** The answer holds until the code changes. */
   answered(agentId: string, { mark }: Code, isAllowed: boolean): void {
-    this.allowed?.change(allowed => {
-      allowed[agentId] = isAllowed ? mark : ''
+    this.answers?.change(answers => {
+      answers[agentId] = { mark, isAllowed }
     })
-    if (isAllowed) this.agents.delete(agentId)
-    else this.agents.set(agentId, Promise.resolve(empty()))
+    this.agents.delete(agentId)
+  }
+
+  /** Whoever has them loaded anew may think otherwise of what they refused. */
+  forgetRefusal(agentId: string): void {
+    if (this.answers?.read()[agentId]?.isAllowed !== false) return
+    this.answers.change(answers => {
+      delete answers[agentId]
+    })
   }
 
   get providers(): SavedConnection[] {

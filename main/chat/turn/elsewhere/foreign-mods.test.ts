@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../../../execution/fixture/places.ts'
+import { runtimeScope } from '../../../live/runtime-scope.ts'
 import { sent } from '../../road.fixture.ts'
 import { sendMessage } from '../send-message.ts'
 import { respondApproval } from '../turn-approvals.ts'
@@ -23,7 +24,8 @@ test('code that came into a companion’s memory at another place runs here once
   const questions = () => eventsOf('approval.requested')
   const question = '!call answer {}\n!say $result'
   for (const behavior of ['deny', 'allow'] as const) {
-    await live.connection.reconnect()
+    // Whoever refused it may think again.
+    await live.control.request('execute_command', { command_id: 'reload', runtime: runtimeScope(chatId, agentId) })
     // What the application sends by itself finds nobody there, and goes on without it.
     const checkIn = events.length
     const message = { agentId, conversationId: chatId, text: '!say Tea?', otid: randomUUID(), cwd: folder }
@@ -40,10 +42,9 @@ test('code that came into a companion’s memory at another place runs here once
     respondApproval(road, chatId, request.requestId, { behavior })
     await finished(chatId, from)
     await finished(beside.id, from)
+    await live.connection.reconnect()
     await say(agentId, question)
-    expect(existsSync(ran)).toBe(behavior === 'allow')
+    expect([existsSync(ran), questions().length]).toEqual([behavior === 'allow', asked + 2])
   }
-  await live.connection.reconnect()
-  await say(agentId, question)
-  expect([said().slice(-3), questions().length]).toEqual([['42', '42', '42'], 4])
+  expect(said().slice(-2)).toEqual(['42', '42'])
 })
