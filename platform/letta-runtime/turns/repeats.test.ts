@@ -113,7 +113,7 @@ test.each<[string, (Call | Call[])[]]>([
   ],
   [
     'presses a key 25 times, and again after a look or a wait',
-    [...keys, call('calendar_list'), ...keys, bash('sleep 3; false'), ...keys],
+    [...keys, call('calendar_list'), ...keys, bash('sleep 1'), ...keys],
   ],
 ])('a model that %s is at work', async (_, steps) => {
   const { end, made } = await play(step => steps[step] && [steps[step]].flat())
@@ -164,24 +164,20 @@ test('nobody is asked more than three times about the call that they denied', as
   expect(client.frames.filter(({ type }) => type === 'control_request')).toHaveLength(3)
 })
 
-const helper = { ...shellTool, asksModel: true }
-
 test.each([
-  ['python3 mail.py', 31, shellTool],
-  ['timeout 60 python3 mail.py 2>&1 | tail -5', 31, shellTool],
-  ['sleep 4; cat build.log', 99, shellTool],
-  ['tail -n 5 -f build.log', 99, shellTool],
-  ['Find out why', 31, helper],
-])('%s, which takes seconds each time, is made %i times', (command, most, tool) => {
+  ['sleep 4; cat build.log', shellTool, ''],
+  // Each time in other words.
+  ['Find out why', { ...shellTool, asksModel: true }, 'aaa bbb ccc ddd eee'],
+])('%s is asked 31 times, and again in other words', (command, tool, said) => {
   const repeats = new Repeats()
   const context = {} as ToolContext
-  let made = 0
-  for (; made < 99; made++) {
-    const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
-    if (repeats.refusal(next, tool, context)) break
-    const words = ['a', 'b', 'c', 'd', 'e'].map(letter => letter.repeat(made + 3)).join(' ')
-    const content = tool === helper ? [{ type: 'text' as const, text: words }] : []
-    repeats.note(next, tool, context, { content }, 4_000)
+  const timesMade = (command: string) => {
+    for (let made = 0; ; made++) {
+      const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
+      if (repeats.refusal(next, tool, context)) return made
+      const text = said.replace(/\w+/g, word => word + word[0]!.repeat(made))
+      repeats.note(next, tool, context, { content: [{ type: 'text', text }] }, 4_000)
+    }
   }
-  expect(made).toBe(most)
+  expect([timesMade(command), timesMade(`${command} `), timesMade(command)]).toEqual([31, 31, 30])
 })

@@ -3,11 +3,11 @@
 //
 // What counts is whether anything is new, never what a tool is called. News is a call that succeeds in words that had not
 // succeeded in this turn, or whose result has words that no result had, as the next page has; most have a new id or time.
-// Seconds that pass within a call that only waits are as good.
 // - What our own tools have added isn't added again unless it was removed since, and no file is changed again in the same
 //   way unless something else was changed there since. In a chat the same words aren't said again before others.
 // - Every other call is made as the model wishes. When the same has come very often without news it is told so, and later
-//   the call isn't made until there are some. Text that a tool server may pass on to people is too much earlier.
+//   the call isn't made until there are some: one that waits can wait longer, in other words. Text that a tool server may
+//   pass on to people is too much earlier.
 // - Only several answers in a row of which no call is made end the turn.
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -28,9 +28,6 @@ const MOST = 30
 const HEAVY = 10
 /** The same for text that an unknown tool may pass on to people. */
 const WORDS = 3
-const WAITED_MS = 3_000
-/** A command that is only slow may be sending something, also where its end is shown by `tail` or its time is limited. */
-const WAITS = /\b(?:sleep|wait|watch|until)\b|\btimeout\s+\/t|\btail\s+(?:[^|;&]*\s)?-(?:\w*f|-follow)/i
 /** So many new words in a result are news; ids and times aren't words. */
 const NEWS = 5
 const WORD = /(?<![\p{L}\p{N}_+/=-])\p{L}{3,}(?![\p{L}\p{N}_+/=-])/gu
@@ -46,7 +43,7 @@ const DONE_ALREADY =
 
 const often = (times: string) => `You have made this very call ${times} with nothing new in between`
 const TOO_OFTEN = `${often('too often')}, so it wasn’t made again. Do something else, or tell the person what is in the way.`
-const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, let some seconds pass within each call; if not, do something else, or tell the person what is in the way.]`
+const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, wait longer within each call; if not, do something else, or tell the person what is in the way.]`
 
 interface Made {
   call: ToolCallPart
@@ -209,8 +206,8 @@ export class Repeats {
     else if (made && tool?.leaves === 'entry') made.told = told
     // A model says the same in other words each time.
     const isNew = !result.isError && ((!tool?.asksModel && this.tellsNews(result)) || !this.succeeded.has(words))
-    if (isNew) this.succeeded.add(words)
-    if (isNew || ((ms ?? 0) >= WAITED_MS && mayWait(call, tool))) {
+    if (isNew) {
+      this.succeeded.add(words)
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
@@ -309,25 +306,14 @@ const withNote = (result: ToolResult, text: string): ToolResult => ({
 const isMessage = ({ name, arguments: { action } }: ToolCallPart) =>
   name === CHANNEL_TOOL && !/^\s*react\s*$/i.test(String(action))
 
-/** Nobody here knows what its calls send or change. */
-const isOpaque = (tool: Tool | undefined) =>
-  tool !== undefined && tool.leaves === undefined && (tool.kind === 'client' || tool.changesFiles === true)
-
-/** The name of a key or a place on a screen is no text that anybody reads. */
+/** Nobody here knows what it sends. The name of a key or a place on a screen is no text that anybody reads. */
 const mayTellPeople = ({ name, arguments: input }: ToolCallPart, tool: Tool | undefined) =>
-  name !== CHANNEL_TOOL && isOpaque(tool) && Object.values(input).some(value => /\S\s+\S/.test(textIn(value)))
+  name !== CHANNEL_TOOL &&
+  tool?.leaves === undefined &&
+  (tool?.kind === 'client' || tool?.changesFiles === true) &&
+  Object.values(input).some(value => /\S\s+\S/.test(textIn(value)))
 
 const textIn = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
-
-/** A call that changes something may take long as well. */
-const mayWait = ({ arguments: input }: ToolCallPart, tool: Tool | undefined) =>
-  tool !== undefined &&
-  !tool.asksModel &&
-  !isOpaque(tool) &&
-  (tool.kind === 'look' ||
-    (tool.kind === 'run' && WAITS.test(String(input.command))) ||
-    tool.leaves === 'nothing' ||
-    tool.leaves === 'question')
 
 /** The one file that a call of ours changes. */
 function fileOf({ arguments: input }: ToolCallPart, { kind, path }: Tool, context: ToolContext): string | undefined {
