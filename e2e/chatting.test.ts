@@ -130,7 +130,6 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
     })
   const before = await whole()
   await field.fill('Half a thought')
-  await page.waitForFunction(() => localStorage.getItem('tallowmere.unsentWords')?.includes('Half a thought'))
   expect(await application.quit()).toBe(0)
   await application.start()
   await application.openMainChat()

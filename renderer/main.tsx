@@ -27,7 +27,10 @@ letCaretRest()
 createRoot(document.getElementById('root')!).render(
   <StoreProvider
     bridge={bridge}
-    store={createAppStore(bridge, windowClock, { words: localStorage, files: filesOfThisWindow() })}
+    store={createAppStore(bridge, windowClock, {
+      words: { read: bridge.readUnsentWords, keep: bridge.keepUnsentWords },
+      files: filesOfThisWindow(),
+    })}
   >
     <App />
   </StoreProvider>,

@@ -66,4 +66,7 @@ export const chatRequests = {
   /** The path of the written file, or null when the person chose none. */
   exportConversation: request<string | null>().with(chatId),
   listChatHelpers: request<ChatHelper[]>().with(chatId),
+  /** What the window before this one left, in the window's own form. */
+  readUnsentWords: read<string | null>().with(),
+  keepUnsentWords: request().with(z.string()),
 }

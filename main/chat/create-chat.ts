@@ -11,6 +11,7 @@ import type { MessageRoad } from './message-road.ts'
 import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { stopBeforeRemoval } from './turn/stop-turn.ts'
 import { toolsToLend } from './turn/turn-tools.ts'
+import { UnsentWordsFile } from './unsent-words.ts'
 
 interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences' | 'followups'> {
   models: Models
@@ -42,6 +43,7 @@ export function createChat({ live, execution, fences, followups, models, ...room
     road,
     conversations,
     chatPreferences,
+    unsentWords: new UnsentWordsFile(userDataPath('unsent-words.json')),
     ...beforeRemoval,
     forLowerRooms: {
       toolsToLend: (agentId: string, chatId: string) => toolsToLend(road, agentId, chatId),

@@ -104,6 +104,7 @@ const askedByTheWindowItself: ReadonlySet<RequestName> = new Set<RequestName>([
   'getConversationExecution',
   'listChatCommands',
   'listChatHelpers',
+  'keepUnsentWords',
 ])
 
 /** Whether a change runs even while a recovery copy is being made. */

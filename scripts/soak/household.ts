@@ -41,7 +41,7 @@ export class Household {
   readonly activity = new EventEmitter()
   /** False while the application is down or starting. */
   isOpen = true
-  /** After a full disk the window can't keep what changes in it, until it's opened anew. */
+  /** What was sent on a full disk can stand in the field again after a kill. */
   diskWasFull = false
   /** Where a copy takes the place of a companion, nobody turns to that one. */
   resting: Companion | null = null

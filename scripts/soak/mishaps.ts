@@ -15,6 +15,8 @@ type Victim = (typeof VICTIMS)[number]
 const LONG_LIFE_MS = 70_000
 /** The window keeps what is written a little later. */
 const LAST_MOMENT_MS = 3000
+/** So long after a full disk it has kept everything again. */
+const ROOM_AGAIN_MS = 8000
 
 /** Whatever names the folder in its command line or has it in its environment, as every descendant does. */
 async function processesOf(folder: string) {
@@ -42,8 +44,8 @@ export class Mishaps {
   readonly #disk: Disk
   readonly #watches: Promise<void>[] = []
   #isFull = false
+  #fullSince = 0
   #lastFullAt = 0
-  #openedAt = 0
   #sparedUntil = 0
   #starts = 0
 
@@ -78,6 +80,7 @@ export class Mishaps {
     await household.pause(afterMs)
     if (household.isOver || this.#disk.refusal !== null) return
     this.#isFull = true
+    this.#fullSince = Date.now()
     household.diskWasFull = true
     household.ledger.count('full disks')
     for (const until = Date.now() + forMs; Date.now() < until && !household.isOver; await wait(100)) {
@@ -151,8 +154,8 @@ export class Mishaps {
     })
     this.#watches.push(allGone)
     ledger.excuse('written in the last moment before a kill', ledger.madeBetween(killedAt - LAST_MOMENT_MS, Date.now()))
-    if (this.#lastFullAt > this.#openedAt)
-      ledger.excuse('the window was killed after a full disk', ledger.madeBetween(0, this.#lastFullAt))
+    if (killedAt - this.#lastFullAt < ROOM_AGAIN_MS)
+      ledger.excuse('written on a full disk before a kill', ledger.madeBetween(this.#fullSince, Date.now()))
     for (;;) {
       const wasFull = this.#isFull
       try {
@@ -167,7 +170,6 @@ export class Mishaps {
       }
     }
     household.isOpen = true
-    this.#openedAt = Date.now()
     ledger.write('open again')
     if (++this.#starts % 2 === 0) this.#sparedUntil = Date.now() + LONG_LIFE_MS
   }

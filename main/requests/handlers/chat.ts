@@ -20,6 +20,9 @@ export const chatHandlers = (services: Services) =>
     setConversationContextWindow: (chatId, limit) => setConversationContextWindow(services.live, chatId, limit),
     searchMessages: (agentId, query) => searchMessages(services, agentId, query),
 
+    readUnsentWords: () => services.unsentWords.read(),
+    keepUnsentWords: text => services.unsentWords.keep(text),
+
     async listChatHelpers(chatId) {
       await settleHelpers(services.road.execution, chatId).catch(() => {})
       return services.live.helpers.helpersFor(chatId)

@@ -14,14 +14,22 @@ const FILES = 'files'
 export function filesOfThisWindow(): KeptFiles {
   let opened: Promise<IDBDatabase> | undefined
 
-  function open(): Promise<IDBDatabase> {
+  async function open(): Promise<IDBDatabase> {
     const request = indexedDB.open('tallowmere', 1)
     request.onupgradeneeded = () => request.result.createObjectStore(FILES)
-    return answerTo(request)
+    const database = await answerTo(request)
+    // As on a full disk: then it has to be opened again.
+    database.onclose = closed
+    return database
+  }
+
+  const closed = () => {
+    opened = undefined
   }
 
   async function files(mode: IDBTransactionMode): Promise<IDBObjectStore> {
     opened ??= open()
+    opened.catch(closed)
     return (await opened).transaction(FILES, mode).objectStore(FILES)
   }
 

@@ -66,3 +66,30 @@ test('words outlast their files, which are dropped with them', async () => {
   await settled()
   expect(files.size).toBe(0)
 })
+
+test('words and files that a full disk refused are kept once there is room', async () => {
+  const kept = keptStorage()
+  const { words, files } = kept.storage
+  let isFull = false
+  const full = () => Promise.reject(new Error('No space left on device.'))
+  const { get, store, clock } = await startedStore(
+    {},
+    {
+      words: { ...words, keep: text => (isFull ? full() : words.keep(text)) },
+      files: { ...files, write: (id, given) => (isFull ? full() : files.write(id, given)) },
+    },
+  )
+  isFull = true
+  get().setDraft('Half a thought')
+  store.setState({ attachments: { 'main:anna': [file] } })
+  for (const ms of [300, 5000]) {
+    clock.advance(ms)
+    await settled()
+  }
+  expect([kept.words(), kept.files.size]).toEqual(['[]', 0])
+  isFull = false
+  clock.advance(5000)
+  await settled()
+  expect(kept.words()).toContain('Half a thought')
+  expect(kept.files.size).toBe(1)
+})

@@ -1,4 +1,5 @@
-// What the person wrote and nobody has got yet outlives the window: it is kept in the window's own storage too.
+// What the person wrote and nobody has got yet outlives the window: the main process keeps the words in a file, and the
+// window's own storage the files that go with them.
 import type { Clock } from '../../../bridge/clock.ts'
 import type { Attachment } from '../../../bridge/records/chat.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
@@ -6,20 +7,24 @@ import type { KeptFiles } from './kept-files.ts'
 import type { KeptWords, UnsentWords } from './unsent-words.ts'
 
 export interface WindowStorage {
-  words: Pick<Storage, 'getItem' | 'setItem'>
+  words: {
+    read(): Promise<string | null>
+    keep(text: string): Promise<void>
+  }
   files: KeptFiles
 }
 
-/** In the words' storage, a file is named by its id alone; earlier versions wrote it there. */
-type Named = { id: string } | Attachment
+/** Beside the words, a file is named by its id alone. */
+type Named = { id: string }
 type Stored<Words> = { [Field in keyof Words]: Words[Field] extends Attachment[] ? Named[] : Words[Field] }
 type StoredWords = Omit<KeptWords, 'attachments' | 'queues'> & {
   attachments: Record<string, Named[]>
   queues: Record<string, Stored<QueuedMessage>[]>
 }
 
-const STORAGE_KEY = 'tallowmere.unsentWords'
 const SAVE_PAUSE_MS = 300
+/** After a refusal, as of a full disk. */
+const RETRY_PAUSE_MS = 5000
 
 export function keepUnsent(
   { words, files }: WindowStorage,
@@ -39,17 +44,31 @@ export function keepUnsent(
   const fault = (error: unknown) =>
     console.warn('What was written and not sent could not be kept for the next window.', error)
 
+  function saveAfter(ms: number) {
+    if (waits) return
+    waits = true
+    clock.after(ms, save)
+  }
+
+  function tryAgain(error: unknown) {
+    fault(error)
+    saveAfter(RETRY_PAUSE_MS)
+  }
+
   /** A file is written once, as soon as it is chosen: a window that closes has no time left for that. */
   function idOf(file: Attachment): string {
     const id = ids.get(file) ?? crypto.randomUUID()
     if (stored.has(id)) return id
     ids.set(file, id)
     stored.add(id)
-    files.write(id, file).catch(fault)
+    files.write(id, file).catch(error => {
+      stored.delete(id)
+      tryAgain(error)
+    })
     return id
   }
 
-  function save() {
+  async function save() {
     waits = false
     if (!isRead) return
     const inUse = new Set<string>()
@@ -60,12 +79,17 @@ export function keepUnsent(
         return { id }
       })
     const text = JSON.stringify(unsent.all(get()).map(kept => withFiles(kept, name)))
-    try {
-      if (text !== written) words.setItem(STORAGE_KEY, text)
-    } catch (error) {
-      return fault(error)
+    if (text !== written) {
+      written = text
+      try {
+        await words.keep(text)
+      } catch (error) {
+        written = ''
+        return tryAgain(error)
+      }
+      // What has changed meanwhile may use other files, and is saved soon.
+      if (waits) return
     }
-    written = text
     if (isTidy && stored.size === inUse.size) return
     isTidy = true
     stored = inUse
@@ -73,10 +97,10 @@ export function keepUnsent(
   }
 
   async function read() {
-    const all = readStored(words)
+    const all: StoredWords[] = JSON.parse((await words.read()) ?? '[]')
     const wanted = new Set<string>()
     const note = (chosen: Named[]) => {
-      for (const file of chosen) if ('id' in file) wanted.add(file.id)
+      for (const { id } of chosen) wanted.add(id)
       return chosen
     }
     for (const kept of all) withFiles(kept, note)
@@ -100,9 +124,7 @@ export function keepUnsent(
     })
   onChange((now, before) => {
     if (now.attachments !== before.attachments) Object.values(now.attachments).flat().forEach(idOf)
-    if (waits) return
-    waits = true
-    clock.after(SAVE_PAUSE_MS, save)
+    saveAfter(SAVE_PAUSE_MS)
   })
   window.addEventListener('pagehide', save)
 }
@@ -124,7 +146,7 @@ function withFiles<From, To, Words extends WithFiles<From>>(words: Words, change
 
 /** A message without its files would be another one: when one is lost, the words wait in the composer again. */
 function withFoundFiles(stored: StoredWords, found: Map<string, Attachment>): KeptWords {
-  const fileOf = (file: Named) => ('id' in file ? found.get(file.id) : file)
+  const fileOf = ({ id }: Named) => found.get(id)
   const isWhole = ({ attachments }: { attachments: Named[] }) => attachments.every(fileOf)
   const drafts = { ...stored.drafts }
   for (const [key, queue] of Object.entries(stored.queues)) {
@@ -137,12 +159,3 @@ function withFoundFiles(stored: StoredWords, found: Map<string, Attachment>): Ke
 
 const mapped = <From, To>(record: Record<string, From>, change: (value: From) => To): Record<string, To> =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
-
-function readStored(words: WindowStorage['words']): StoredWords[] {
-  try {
-    const stored = JSON.parse(words.getItem(STORAGE_KEY) ?? '[]')
-    return Array.isArray(stored) ? stored : []
-  } catch {
-    return []
-  }
-}
