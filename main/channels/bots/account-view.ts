@@ -2,7 +2,7 @@
 import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
 import { fieldsOf, isRecord, textOf } from '../../../ground/is-record.ts'
 import { type Bots, listOf } from './bots.ts'
-import { friendlyChannelError } from './start-failures.ts'
+import { problemOfBot } from './start-failures.ts'
 
 /** As the gateway reports it; no field can be counted on. */
 export type GatewayAccount = Record<string, unknown>
@@ -35,7 +35,7 @@ export function toAccount({ settings, records, startRetries }: Bots, reported: u
     configured: account.configured === true,
     running: account.running === true,
     problem: reason
-      ? { reason: friendlyChannelError(channelId, reason), nextTryAt: startRetries.get(accountId) ?? null }
+      ? { reason: problemOfBot(channelId, reason), nextTryAt: startRetries.get(accountId) ?? null }
       : null,
     dmPolicy,
     allowedUsers: listOf(account.allowed_users).map(String),

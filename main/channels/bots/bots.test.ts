@@ -50,6 +50,30 @@ test('a bot without a name is called what the platform calls it', async () => {
   expect([await nameOf('telegram'), await nameOf('discord')]).toEqual(['otter_bot', 'wren'])
 })
 
+test('a bot that gets a new token, since the old one was revoked, keeps its chats and its people', async () => {
+  const { ask, setUp, listed, approve, telegram, wren } = await channelsFixture()
+  const bot = telegram.newBot()
+  const { accountId } = await setUp('telegram', bot.token, 'pairing')
+  bot.write(ana, 'Hello')
+  await approve('telegram', ana)
+  bot.write(ana, `/hi${say('Hello all')}`, { group: -5 })
+  await soon(() => bot.textsIn(-5)).toEqual(['Hello all'])
+
+  await expect(setUp('telegram', `${bot.id}:wrong`, 'pairing')).rejects.toThrow("Telegram didn't accept that token.")
+  expect(await listed('telegram', accountId)).toMatchObject({ running: true, problem: null })
+  bot.renewToken()
+  await ask.setChannelAccountRunning('telegram', accountId, false, wren)
+  await expect(ask.setChannelAccountRunning('telegram', accountId, true, wren)).rejects.toThrow('refused the token')
+  const reason = expect.stringContaining('use “Connect another bot” below')
+  expect(await listed('telegram', accountId)).toMatchObject({ problem: { reason } })
+  const renewed = { accountId, running: true, problem: null, access: 'pairing' }
+  expect(await setUp('telegram', bot.token, 'just-me')).toMatchObject(renewed)
+  expect(await ask.listChannelAccounts('telegram', wren)).toHaveLength(1)
+  bot.write(bo, `/hi${say('Hello Bo')}`, { group: -5 })
+  await soon(() => bot.textsIn(-5)).toEqual(['Hello all', 'Hello Bo'])
+  await expect(setUp('telegram', bot.token)).rejects.toThrow('already answers for this companion')
+})
+
 test('no bot is set going for a recovery copy, which it would reach with all its tools', async () => {
   const { ask, setUp, telegram, fences, wren, newCompanion } = await channelsFixture()
   const other = await newCompanion()

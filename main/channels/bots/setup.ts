@@ -2,10 +2,11 @@
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { NewBot } from '../../../bridge/requests/channels.ts'
 import { fieldsOf, textOf } from '../../../ground/is-record.ts'
-import { toAccount } from './account-view.ts'
-import { listChannelAccounts } from './accounts.ts'
+import { setChannelAccess } from './access.ts'
+import { type GatewayAccount, toAccount } from './account-view.ts'
+import { gatewayAccounts, listChannelAccounts } from './accounts.ts'
 import { neighboursAmong } from './bot-records.ts'
-import { addressOf, type Bots, knownCompanions, mainChatOf } from './bots.ts'
+import { addressOf, type Bots, knownCompanions, listOf, mainChatOf, withOwnedBot } from './bots.ts'
 import { channelPermissionConfig } from './permission-mode.ts'
 import { friendlyChannelError } from './start-failures.ts'
 
@@ -36,7 +37,8 @@ export class BotSetup {
     const clash = this.#claimToken(fingerprint, await this.#botsWith(fingerprint, input))
     if (clash) return this.#refuse(clash)
     try {
-      return await this.#create(input, fingerprint)
+      const former = await this.#formerOf(input, token)
+      return await (former ? this.#renew(former, input, fingerprint) : this.#create(input, fingerprint))
     } finally {
       this.#claimingTokens.delete(fingerprint)
     }
@@ -72,6 +74,42 @@ export class BotSetup {
         settings.forgetChannelBot(accountId)
         throw new Error(friendlyChannelError(channelId, error))
       }
+    })
+  }
+
+  /** The companion's own bot that the token is a new one of: a bot has only one, and both platforms begin it with its id. */
+  async #formerOf({ channelId, agentId }: NewBot, token: string): Promise<GatewayAccount | undefined> {
+    const idIn = (token: string) => token.trim().split(/[:.]/, 1)[0]
+    return (await gatewayAccounts(this.#bots, channelId)).find(
+      ({ account_id, config }) =>
+        this.#bots.records.ownerHere(textOf(account_id)) === agentId &&
+        idIn(textOf(fieldsOf(config).token)) === idIn(token),
+    )
+  }
+
+  /** After its token was revoked. It keeps its chats and the people who were let in. */
+  #renew(former: GatewayAccount, input: NewBot, tokenFingerprint: string): Promise<ChannelAccount> {
+    const bots = this.#bots
+    const { channelId, agentId, access } = input
+    const bot = addressOf(channelId, textOf(former.account_id))
+    async function change(patch: object, starts: boolean) {
+      await bots.gatewayRequest('channel_account_stop', bot)
+      const changed = await bots.gatewayRequest('channel_account_update', { ...bot, patch })
+      return starts ? bots.gatewayRequest('channel_account_start', { ...bot, takes_over: true }) : changed
+    }
+    return withOwnedBot(bots, bot.account_id, agentId, 'be started', async () => {
+      const { dm_policy: _, ...news } = accountOf(bots, input)
+      const started = await change(news, true).catch(async error => {
+        // The token that it has may well be the good one.
+        const { enabled, config, running } = former
+        await change({ enabled, config }, running === true).catch(() => {})
+        throw new Error(friendlyChannelError(channelId, error))
+      })
+      bots.records.change(bot.account_id, { wanted: true, tokenFingerprint })
+      // The form begins with "just me", which mustn't shut out those whom the person has approved.
+      return access === 'just-me' && former.dm_policy !== 'open'
+        ? toAccount(bots, started.account, agentId)
+        : setChannelAccess(bots, bot, access, listOf(former.allowed_users).map(String), agentId)
     })
   }
 

@@ -11,6 +11,14 @@ const NOT_REACHED = /ENOTFOUND|ECONNREFUSED|ETIMEDOUT|network/i
 export const startCannotSucceed = (error: unknown) =>
   [TOKEN_REFUSED, INTENTS_REFUSED, NOT_SET_UP].some(words => words.test(messageOf(error)))
 
+/** Why one that was set up before doesn't answer, and what helps. */
+export function problemOfBot(channelId: ChannelId, failure: string): string {
+  const why = friendlyChannelError(channelId, failure)
+  return TOKEN_REFUSED.test(failure)
+    ? `${why} To give this bot a new token, use “Connect another bot” below: it keeps its chats and people.`
+    : why
+}
+
 export function friendlyChannelError(channelId: ChannelId, failure: unknown): string {
   const text = messageOf(failure)
   const app = channelId === 'discord' ? 'Discord' : 'Telegram'

@@ -15,9 +15,7 @@ export const commands: Record<string, Command> = {
   channel_accounts_list: channel => ({ accounts: channel.accounts.all.map(account => shown(channel, account)) }),
 
   channel_account_create(channel, asked) {
-    const fields = record(asked.account)
-    const named = typeof fields.display_name === 'string' && { displayName: fields.display_name }
-    return { account: shown(channel, channel.accounts.add({ ...named, ...changesOf(fields, {}) })) }
+    return { account: shown(channel, channel.accounts.add(changesOf(record(asked.account), {}))) }
   },
 
   channel_account_update(channel, asked) {
@@ -149,12 +147,13 @@ function shown(channel: Channel, account: Account) {
 }
 
 function changesOf(fields: Json, { settings = {}, personId }: Partial<Account>): Partial<Account> {
-  const { enabled, dm_policy, allowed_users, person_id, config } = fields
+  const { display_name, enabled, dm_policy, allowed_users, person_id, config } = fields
   const dmPolicy = DM_POLICIES.find(policy => policy === dm_policy)
   if (dm_policy !== undefined && !dmPolicy) throw new Error('There is no such policy for direct messages.')
   // The binding has a command of its own.
   const { token, binding: _binding, agent_id: _agent, conversation_id: _conversation, ...named } = record(config)
   return {
+    ...(typeof display_name === 'string' && { displayName: display_name }),
     ...(typeof enabled === 'boolean' && { enabled }),
     ...(dmPolicy && { dmPolicy }),
     ...(Array.isArray(allowed_users) && { allowedUsers: allowed_users.map(String) }),
