@@ -53,7 +53,7 @@ test('a text cut into pieces reads as it does in one', () => {
 })
 
 test.each([
-  ['a definition', 'See [it][1].\n\nMore.\n\n[1]: https://example.org'],
+  ['a footnote', 'So it is[^1].\n\nMore.\n\n[^1]: In the paper.'],
   ['a comment over blank lines', 'Before.\n\n<!-- one\n\ntwo -->\n\nAfter.'],
 ])('%s is read with the whole text', (_, text) => {
   expect(markdownPieces(text, 0).pieces.map(shown).join('')).toBe(shown(text))

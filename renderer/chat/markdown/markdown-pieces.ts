@@ -3,8 +3,8 @@
 /** Each piece has a cost of its own, so short ones stay together. */
 const ENOUGH = 1500
 
-/** What is defined at one place and used at another needs the whole text. */
-const DEFINITION = /^ {0,3}\[[^\]\r\n\u2028\u2029]+\]:/m
+/** Footnotes are counted through the whole text. */
+const FOOTNOTE = /^ {0,3}\[\^[^\]\r\n\u2028\u2029]+\]:/m
 const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
 /** HTML that ends with a mark of its own, not with a blank line. */
 const LONG_HTML = /^ {0,3}<(?:script|pre|style|textarea|!|\?)/i
@@ -28,7 +28,7 @@ export interface MarkdownPieces {
 }
 
 export function markdownPieces(text: string, enough = ENOUGH): MarkdownPieces {
-  if (DEFINITION.test(text)) return { pieces: [text], open: false }
+  if (FOOTNOTE.test(text)) return { pieces: [text], open: false }
   const pieces: string[] = []
   let start = 0
   let fence: Fence | null = null

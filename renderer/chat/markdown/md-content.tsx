@@ -26,6 +26,7 @@ import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins, saidPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { FollowRelativeLink } from './relative-links.ts'
+import { showDefinitions, sourcesFor, sourcesOf } from './sources.ts'
 import { goToPlace } from './text-places.ts'
 
 /** Colouring a code block that is still being written costs more with each of its lines. */
@@ -44,6 +45,7 @@ export const MDContent = memo(function MDContent({ text, allowImages = true, sai
   const settled = useDeferredValue(text)
   const { pieces, open } = useMemo(() => markdownPieces(settled), [settled])
   const formatted = useMemo(() => beforeTooMany(pieces), [pieces])
+  const sources = useMemo(() => sourcesOf(settled), [settled])
   const spent = useRef(0)
   // Of a text that grows only its end is formatted again.
   spent.current = 0
@@ -54,6 +56,7 @@ export const MDContent = memo(function MDContent({ text, allowImages = true, sai
           // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end
           key={place}
           text={piece}
+          sources={sourcesFor(piece, sources)}
           allowImages={allowImages}
           said={said}
           plainCode={open && place === pieces.length - 1 && piece.length > COLOURED_WHILE_OPEN}
@@ -114,12 +117,14 @@ function canBeFormatted(text: string): boolean {
 }
 
 interface PieceProps extends Required<MDContentProps> {
+  /** Definitions of what it names and other pieces hold. */
+  sources: string
   plainCode: boolean
   /** How long the pieces of this message have taken. */
   spent: RefObject<number>
 }
 
-const Piece = memo(function Piece({ text, allowImages, said, plainCode, spent }: PieceProps) {
+const Piece = memo(function Piece({ text, sources, allowImages, said, plainCode, spent }: PieceProps) {
   const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
   const tooSlow = useRef(false)
   const formatted = useMemo(() => {
@@ -128,7 +133,7 @@ const Piece = memo(function Piece({ text, allowImages, said, plainCode, spent }:
     try {
       if (!canBeFormatted(text)) return null
       return Markdown({
-        children: text,
+        children: `${sources}\n${showDefinitions(text, said)}`,
         remarkPlugins: said ? saidPlugins : remarkPlugins,
         rehypePlugins: colours,
         urlTransform: (url, key) => markdownUrl(url, key),
@@ -142,7 +147,7 @@ const Piece = memo(function Piece({ text, allowImages, said, plainCode, spent }:
       tooSlow.current = took > TOO_SLOW_MS
       spent.current += took
     }
-  }, [text, allowImages, said, colours, spent])
+  }, [text, sources, allowImages, said, colours, spent])
   return formatted ?? <AsWritten>{text}</AsWritten>
 })
 

@@ -193,13 +193,18 @@ test.each([
   [
     'dates',
     '12. Mai\n3. Juni\n4. Juli\n\n1) a\n1) b\n1) c',
-    '<ol start="12" dir="ltr">\n<li dir="auto">Mai</li>\n<li dir="auto" value="3">Juni</li>\n<li dir="auto">Juli</li>\n</ol>\n' +
+    '<ol start="12" dir="ltr">\n<li dir="auto" value="12">Mai</li>\n<li dir="auto" value="3">Juni</li>\n<li dir="auto" value="4">Juli</li>\n</ol>\n' +
       '<ol dir="ltr">\n<li dir="auto">a</li>\n<li dir="auto">b</li>\n<li dir="auto">c</li>\n</ol>',
   ],
   [
     'stars',
     '2*3*4 *is* 24, Lehrer*innen *und* Schüler*innen',
     '<p dir="auto">2*3*4 <em>is</em> 24, Lehrer*innen <em>und</em> Schüler*innen</p>',
+  ],
+  [
+    'paths',
+    String.raw`C:\Users\Ana Berg\.ssh or \\nas\_old cost \$5, C:\\Users\\.ssh`,
+    String.raw`<p dir="auto">C:\Users\Ana Berg\.ssh or \\nas\_old cost $5, C:\Users\.ssh</p>`,
   ],
   ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
@@ -217,13 +222,19 @@ test.each([
   expect(words(container.querySelector('.markdown')!.innerHTML.replace(/<[^>]+>/g, ' '))).toEqual(words(text))
 })
 
-test('the numbers in a sentence lead to its sources, which are listed below', async () => {
+test('the marks in a long answer lead to its sources, and all of these are listed below it', async () => {
   const [a, b] = ['https://a.example', 'https://b.example']
-  const text = `It is so [1][2], not [3].\n\n[1]: ${a}\n[2]: ${b}\n[3]: Ana`
+  const rest = 'And so on, for a while.\n\n'.repeat(200)
+  const text = `It is so [1][2], says [the paper][2], not [3].\n\n${rest}- [1]: ${a}\n- [2]: ${b} "The paper"\n- [3]: Ana`
   const { container } = await show({ kind: 'assistant', key: 'a', text })
-  expect(container.querySelector('p')!.textContent).toBe('It is so [1][2], not [3].')
+  expect(container.querySelector('p')!.textContent).toBe('It is so [1][2], says the paper, not [3].')
   const links = [...container.querySelectorAll('a')].map(link => [link.textContent, link.getAttribute('href')])
-  expect(links).toEqual(Object.entries({ '[1]': a, '[2]': b, [a]: a, [b]: b }))
+  expect(links).toEqual(Object.entries({ '[1]': a, '[2]': b, 'the paper': b, [a]: a, [b]: b }))
+  expect([...container.querySelectorAll('li')].map(item => item.textContent)).toEqual([
+    `[1]: ${a}`,
+    `[2]: ${b} "The paper"`,
+    '[3]: Ana',
+  ])
 })
 
 test('links of a text do what they can, and say what they cannot', async () => {
