@@ -80,6 +80,22 @@ test('a history gets a repository that the companion may read, and later only wh
   expect(await bring([ANTS])).toMatchObject({ unchanged: 0 })
 })
 
+test('the indexes name all that lies there, also what another computer has brought at the same time', async () => {
+  const { bring, repositories, id, read } = await onCloud()
+  await bring([ANTS])
+  const manifest = await read(MANIFEST_PATH)
+  await bring([BEES])
+  const index = await read('chatgpt-2024-05/MEMORY.md')
+  // The computer that had begun before the bees came was the last to say what is there.
+  await repositories.replaceFile(await id(), MANIFEST_PATH, manifest)
+  await bring([ANTS])
+  expect(await read('chatgpt-2024-05/MEMORY.md')).toBe(index)
+  await bring([CATS])
+  expect((await read('chatgpt-2024-05/MEMORY.md')).match(/^- \[03 · .*$/gm)).toEqual(
+    ['ants', 'bees', 'cats'].map(name => expect.stringMatching(`03-${name}-${name}\\.md\\): 2 messages`)),
+  )
+})
+
 test('an upload that is refused stops the import, which goes on from there', async () => {
   const { imports, preview, cloud, apiKey, writes, warned, events } = await onCloud()
   const { token } = await preview([ANTS, BEES, CATS])

@@ -44,7 +44,7 @@ export async function runCloudImport(job: CloudImport): Promise<HistoryImportRes
   if (!records.includes(source)) records.push(source)
   onProgress(++done, total)
 
-  for (const { path, content } of buildIndexes(repository.conversations, records)) {
+  for (const { path, content } of buildIndexes(await repository.conversations(), records)) {
     await repository.putText(path, content)
   }
   onProgress(++done, total)

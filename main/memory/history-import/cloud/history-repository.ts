@@ -1,6 +1,6 @@
 // A companion's history repository while an import writes to it: gently, and nothing that is there already.
 import { sha256 } from '../../../system/sha256.ts'
-import type { HistoryIndexEntry } from '../files/history-indexes.ts'
+import { entryFromText, type HistoryIndexEntry, isConversationFile } from '../files/history-indexes.ts'
 import { ImportCheckpoint, UNCERTAIN } from './checkpoint.ts'
 import type { HistoryCloudAccess } from './cloud-access.ts'
 import { ensureFile } from './ensure-file.ts'
@@ -47,8 +47,20 @@ export class HistoryRepository {
     return this.#listed.union(this.manifest.files)
   }
 
-  get conversations(): HistoryIndexEntry[] {
-    return [...this.manifest.files].flatMap(([path, { title, messages }]) =>
+  /**
+   * All that lie there. What the manifest doesn't know, another computer has brought meanwhile, or an import that stopped:
+   * it is read, and known from then on.
+   */
+  async conversations(): Promise<HistoryIndexEntry[]> {
+    const { files } = this.manifest
+    for (const path of await this.#cloud.listPaths(this.#id)) {
+      if (!isConversationFile(path) || files.get(path)?.title) continue
+      const text = await this.#cloud.readFile(this.#id, path)
+      if (text === null) continue
+      const { title, messages } = entryFromText(path, text)
+      files.set(path, { sha: sha256(text), title, messages })
+    }
+    return [...files].flatMap(([path, { title, messages }]) =>
       typeof title === 'string' && title ? [{ path, title, messages: Number(messages) || 0 }] : [],
     )
   }

@@ -92,6 +92,12 @@ function fitLines(lines: string[], budget: number, more: (left: number) => strin
   return lines
 }
 
+/** Whether an index has a line for it; the path begins at the history folder. */
+export function isConversationFile(path: string): boolean {
+  const [folder = '', file = ''] = path.split('/')
+  return FOLDER.test(folder) && file.endsWith('.md') && file !== 'MEMORY.md' && !LATER_PART.test(file)
+}
+
 /** What an index says of a conversation, read back from its file. */
 export function entryFromText(path: string, text: string): HistoryIndexEntry {
   const title = /(?:^|\n)# ([^\r\n]*)/.exec(text)?.[1] ?? path.replace(/^.*\/|\.md$/g, '')

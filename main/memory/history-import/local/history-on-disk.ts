@@ -2,8 +2,7 @@
 import { type Dirent, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { SOURCES } from '../export/parsed-export.ts'
-import { LATER_PART } from '../files/conversation-files.ts'
-import { buildIndexes, entryFromText, FOLDER, type HistoryIndexEntry } from '../files/history-indexes.ts'
+import { buildIndexes, entryFromText, type HistoryIndexEntry, isConversationFile } from '../files/history-indexes.ts'
 import { HISTORY } from '../files/history-text.ts'
 import { recordPath } from '../files/import-record.ts'
 
@@ -21,9 +20,9 @@ export function rebuildIndexes(memoryDir: string, maxFileCharacters: number) {
 
 function scanEntries(historyDir: string): HistoryIndexEntry[] {
   return filesInFolders(historyDir)
-    .filter(({ folder, name }) => FOLDER.test(folder) && name.endsWith('.md'))
-    .filter(({ name }) => name !== 'MEMORY.md' && !LATER_PART.test(name))
-    .map(({ folder, name }) => entryFromText(`${folder}/${name}`, readFileSync(join(historyDir, folder, name), 'utf8')))
+    .map(({ folder, name }) => `${folder}/${name}`)
+    .filter(isConversationFile)
+    .map(path => entryFromText(path, readFileSync(join(historyDir, path), 'utf8')))
 }
 
 function filesInFolders(historyDir: string): { folder: string; name: string }[] {
