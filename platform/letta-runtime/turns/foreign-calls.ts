@@ -1,6 +1,6 @@
-// Calls of tools that somebody else made: connectors' and mods'. What a program here may change is only known where a call
-// names each file by its full path: so far goes a general "always", but to no place that programs obey. For any other call,
-// and where the tool runs code or an agent, "always" holds for the very same one.
+// Calls of tools that somebody else made: connectors' and mods'. What a program here may change is only known where its
+// tool takes no file, or a call names each by its full path: so far goes a general "always", but to no place that programs
+// obey. For any other call, and where the tool runs code or an agent, "always" holds for the very same one.
 import { statSync } from 'node:fs'
 import { isHead, isHiddenAtHome, isObeyed, personsHome, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
@@ -43,9 +43,14 @@ interface Schema {
   enum?: unknown[]
 }
 
+/** The name of a field for files or folders. Only a tool that has one is told any. */
+const PLACES = /"(?:\w*(?:path|(?<!pro)file|folder|directory)\w*|\w*dir|cwd|source|destination)":/i
+
+const isToldPlaces = ({ parameters }: Tool) => !parameters?.properties || PLACES.test(JSON.stringify(parameters))
+
 /** A program looks for a relative path in a folder of its own, and a link may lie there. */
-export const isUnclear = ({ parameters, changesFiles }: Tool, input: Input) =>
-  changesFiles === true && namesIn(input, parameters).some(name => !isFullPath(name))
+export const isUnclear = (tool: Tool, input: Input) =>
+  tool.changesFiles === true && isToldPlaces(tool) && namesIn(input, tool.parameters).some(name => !isFullPath(name))
 
 /** The files that a call names without a doubt. */
 export const pathsIn = (input: Input) => textsIn(input).filter(isFullPath)

@@ -181,6 +181,22 @@ test('"always" for a program here holds for full paths, and for the very call wh
   }
 })
 
+test('"always" for a program here whose tool takes no file holds for all that it is told', () => {
+  const { foreign, grant } = newHome()
+  for (const [name, one, other] of [
+    ['browser_click', { element: 'Buy', ref: 'e12' }, { element: 'Next page', ref: 'e4' }],
+    ['create_entities', { entities: [{ name: 'Ana' }] }, { entities: [{ name: 'Bo' }] }],
+    ['add_task', { title: 'Call Ana', profile: 'work' }, { title: 'Water the roses', profile: 'home' }],
+  ] as const) {
+    const properties = Object.fromEntries(Object.keys(one).map(field => [field, {}]))
+    const call = (input: object) => foreign(name, input, { parameters: { properties }, changesFiles: true })
+    const suggestions = call(one)
+    expect(suggestions).toMatchObject([{ text: `Always allow ${name}` }])
+    grant(suggestions)
+    expect(call(other)).toBeNull()
+  }
+})
+
 test('"always" for a tool that runs code, or an agent, holds for the very call', () => {
   const { foreign, grant } = newHome()
   for (const [name, input, changed] of [
