@@ -50,13 +50,18 @@ export class BackupFolder {
     return store
   }
 
+  /** It was chosen and isn't there now, as while its drive isn't connected. */
+  isMissing(): boolean {
+    const { folder } = this.#settings.backupSettings()
+    return folder !== null && !isBackupFolder(folder)
+  }
+
   async getBackupSettingsInfo(): Promise<BackupSettingsInfo> {
     const { folder, includePictures, daily, dailyAt, keepDays, lastRun, lastError } = this.#settings.backupSettings()
     const store = this.#openIfPossible()
     const sizeOnDisk = store && (await this.#measured(store))
-    const missing = folder !== null && !isBackupFolder(folder)
     return {
-      ...{ folder, ready: store !== null, missing, includePictures, daily, dailyAt, keepDays },
+      ...{ folder, ready: store !== null, missing: this.isMissing(), includePictures, daily, dailyAt, keepDays },
       ...{ lastRun, lastError: lastError ?? {}, sizeOnDisk },
       ...(store && !store.opensWithCode() && { codeLost: true }),
     }

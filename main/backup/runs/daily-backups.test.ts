@@ -11,14 +11,15 @@ function daily(backup: object = {}) {
   const clock = new ManualClock(at('09:00').getTime())
   const runs = { running: new Set<string>(), isClosing: false, backUpNow: vi.fn(async (_id: string) => ({}) as never) }
   const listAgents = vi.fn(async () => ['a', 'b'].map(id => ({ id, name: id })))
-  const backups = new DailyBackups({ settings, clock, runs, listAgents })
+  const backupFolder = { isMissing: () => false }
+  const backups = new DailyBackups({ settings, clock, runs, backupFolder, listAgents })
   /** Who is backed up by a tick at that time. */
   async function tick(now: Date): Promise<string> {
     runs.backUpNow.mockClear()
     await backups.dailyTick(now)
     return runs.backUpNow.mock.calls.join('')
   }
-  return { settings, fillDisk, clock, runs, listAgents, backups, tick }
+  return { settings, fillDisk, clock, runs, backupFolder, listAgents, backups, tick }
 }
 
 test('each companion gets one attempt a day, caught up a minute after the start, also when it fails', async () => {
@@ -47,6 +48,14 @@ test.each([
   [{ dailyAt: 'soon' }, '02:00', ''],
 ])('%j at %s backs up "%s"', async (backup, time, expected) => {
   expect(await daily(backup).tick(at(time))).toBe(expected)
+})
+
+test('a drive that is connected later in the day still gets the day’s backups', async () => {
+  const { tick, backupFolder } = daily()
+  backupFolder.isMissing = () => true
+  expect(await tick(at('09:00'))).toBe('')
+  backupFolder.isMissing = () => false
+  expect([await tick(at('19:00')), await tick(at('19:01'))]).toEqual(['ab', ''])
 })
 
 test('no attempt is made beside a running one, without its note, or after the folder has changed', async () => {

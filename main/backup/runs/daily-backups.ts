@@ -5,6 +5,7 @@ import type { BackupConfig } from '../../settings/stored-settings.ts'
 import type { Clock } from '../../system/clock.ts'
 import { every } from '../../system/every.ts'
 import { safeBackupError } from '../backup-error.ts'
+import type { BackupFolder } from '../folder/backup-folder.ts'
 import type { BackupRuns } from './backup-runs.ts'
 
 const TICK_MS = 60_000
@@ -14,6 +15,7 @@ interface DailyServices {
   settings: Settings
   clock: Clock
   runs: Pick<BackupRuns, 'running' | 'isClosing' | 'backUpNow'>
+  backupFolder: Pick<BackupFolder, 'isMissing'>
   listAgents(): Promise<{ id: string; name: string }[]>
 }
 
@@ -36,13 +38,15 @@ export class DailyBackups {
 
   /** May overlap an earlier tick: the note before each attempt keeps them apart. */
   async dailyTick(now: Date): Promise<void> {
-    const { settings, runs, listAgents } = this.#services
+    const { settings, runs, backupFolder, listAgents } = this.#services
     const { daily, folder, dailyAt } = settings.backupSettings()
     const due = dueMoment(dailyAt, now)
     if (!daily || !folder || now < due) return
     for (const { id, name } of await listAgents().catch(() => [])) {
       const current = settings.backupSettings()
       if (!current.daily || current.folder !== folder || runs.isClosing) return
+      // A drive that is connected later in the day still gets its backups.
+      if (backupFolder.isMissing()) return
       if (attemptedInWindow(current, id, due, now) || runs.running.has(id)) continue
       // Without its note, an attempt would be made again every minute.
       if (!this.#markAutoAttempt(id, now)) return
