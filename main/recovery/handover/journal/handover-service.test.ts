@@ -202,6 +202,7 @@ test('a token serves once, for a quarter of an hour after its inspection, and fo
   // With its source gone, it could never be taken back.
   world.isSourceGone = true
   await expect(confirm(second.token, ['channels'])).rejects.toThrow('Capability was not in the recovery preview')
+  await expect(preview('r')).rejects.toThrow('there is nothing to hand over')
   world.isSourceGone = false
   await rollback(first.id)
   receipt.snapshotId = 'other'

@@ -78,6 +78,11 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     if (receipt.verified !== true || same(receipt.source, receipt.target)) {
       throw new Error('A verified recovery into a distinct target is required')
     }
+    if (await adapter.isSourceGone(receipt)) {
+      throw new Error(
+        'The original companion no longer exists, so there is nothing to hand over. Open the copy by hand instead.',
+      )
+    }
     const journal: HandoverJournal = {
       version: 1,
       id: randomUUID(),
