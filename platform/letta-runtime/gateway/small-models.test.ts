@@ -247,7 +247,7 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
       for (let count = 1; count <= 30; count++) sent.push(`Hello ${count}`)
       sent.push(expect.stringContaining('something may be missing'))
     }
-    expect(bot.textsIn(ana.id)).toEqual(sent)
+    await soon(() => bot.textsIn(ana.id)).toEqual(sent)
   }
 
   await choose('gemma')

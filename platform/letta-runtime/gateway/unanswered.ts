@@ -66,7 +66,7 @@ export class Unanswered {
     if (!this.#hasBot(origin)) return
     const key = JSON.stringify(origin)
     if (this.#onTheWay.has(key)) this.#onTheWay.set(key, true)
-    else if (this.#channelOf(origin)!.asked.settle(origin)) this.#tellOnce(origin)
+    else if (this.#channelOf(origin)!.asked.settle(origin, { isTold: true })) this.#tellOnce(origin)
   }
 
   /** The question of a bot that is stopped stays open until somebody can be told again. */

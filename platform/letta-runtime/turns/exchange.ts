@@ -2,7 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { NOT_SENT, SENT_IN_PART, STOPPED, saysNothing, staysSilent } from '../channel-reminder.ts'
+import { NOT_SENT, SENT_IN_PART, saysNothing, staysSilent } from '../channel-reminder.ts'
 import {
   CutOff,
   type Model,
@@ -87,11 +87,9 @@ export interface Exchange {
   addressee(): object | undefined
   /** Who waits there: whoever has asked, or the person for what a schedule is to send them. */
   awaitedBy(): 'sender' | 'person' | undefined
-  /** It answers no message of theirs but a helper's report, and nobody else tells them that it failed. */
-  isReport: boolean
   /** Kept from the turn that answers them to those that its helpers' reports begin. */
   told: Told
-  /** Whoever has asked is told should it end without another word to them, however that comes. */
+  /** Whoever has asked is told should the turn fail without another word to them, however that comes. */
   owesMore(): void
   /** Where the answer belongs, when the model can't make that call itself. */
   sendsTo(): object | undefined
@@ -127,6 +125,7 @@ export async function converse(exchange: Exchange): Promise<void> {
   const living = setInterval(() => exchange.say({ message_type: 'ping', id: 'ping' }), SIGN_OF_LIFE_MS)
   try {
     for (let step = 0; ; step++) {
+      if (told !== 'all') exchange.owesMore()
       exchange.signal.throwIfAborted()
       await exchange.beforeStep()
       const { message, given, cutOff, isSent } = await answerWithRetries(exchange)
@@ -183,19 +182,12 @@ export async function converse(exchange: Exchange): Promise<void> {
       // They have seen a reaction at most.
       else if (sent.length > 0 && told === 'nothing') told = 'less'
       if (told === 'all' && calls.some(call => looksFurther(call, exchange.tools))) told = 'less'
-      if (told === 'less') exchange.owesMore()
       if (isSent) return unsentOf(exchange, '', told) === 'all' ? await endUnsent(exchange) : undefined
       const circle = repeats.endAnswer(calls)
       if (circle?.isSaid)
         return await remark(exchange, `${title} went on repeating what it had done already, and was stopped.`)
       if (circle) await giveUp(exchange, `${title} went on making the same call of ${circle.name}, and was stopped.`)
     }
-  } catch (error) {
-    const isOwed = told === 'less' || (told === 'nothing' && exchange.isReport)
-    const isNews = told !== 'end' && (error instanceof GivenUp || (isOwed && exchange.awaitedBy()))
-    if (!exchange.signal.aborted && isNews) await tellOfBreak(exchange)
-    told = 'end'
-    throw error
   } finally {
     // What a helper reports is always news.
     exchange.told = told === 'all' ? 'less' : told
@@ -212,18 +204,8 @@ export class GivenUp extends ModelFailure {}
 async function giveUp(exchange: Exchange, why: string): Promise<never> {
   // Those who listen now get the failure itself.
   await remark(exchange, why, true)
+  exchange.owesMore()
   throw new GivenUp(why)
-}
-
-/** Those who wait elsewhere for the answer, or for the rest of it, read nothing of a failure in the chat. */
-async function tellOfBreak(exchange: Exchange): Promise<void> {
-  const to = exchange.addressee()
-  const tool = exchange.tools.find(({ name }) => name === CHANNEL_TOOL)
-  if (!to || !tool) return
-  const input = { ...to, message: STOPPED }
-  const context = exchange.contextFor({ type: 'toolCall', id: 'stopped', name: CHANNEL_TOOL, arguments: input })
-  // Where it can't be said either, the failure is in the chat all the same.
-  await Promise.resolve(tool.run(input, context)).catch(() => {})
 }
 
 /** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */
@@ -255,11 +237,8 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/**
- * What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. "end": it broke
- * off, and they aren't told so again.
- */
-export type Told = 'nothing' | 'all' | 'less' | 'end'
+/** What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. */
+export type Told = 'nothing' | 'all' | 'less'
 
 /** After these a model mostly says no more than that it is done. */
 const WRITES: ToolKind[] = ['memory', 'edit']

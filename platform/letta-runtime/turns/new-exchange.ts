@@ -214,7 +214,6 @@ export async function newExchange(
       if (!place.guest) return place.scheduled?.includes(MAY_STAY_QUIET) ? undefined : 'person'
       return place.guest.origin.isQuestion === true ? 'sender' : undefined
     },
-    isReport: place.guest !== undefined && place.from === null,
     get told() {
       return (own && place.guest && toldTo.get(place.guest)) || 'nothing'
     },
@@ -222,7 +221,7 @@ export async function newExchange(
       if (own && place.guest) toldTo.set(place.guest, told)
     },
     owesMore() {
-      if (exchange.isReport || exchange.awaitedBy() !== 'sender') return
+      if (exchange.awaitedBy() !== 'sender') return
       runtime.channelTool.tellOf({ agent_id: agent.id, origin: place.guest!.origin, state: 'unfinished' })
     },
     sendsTo: () => (lacksChannelTool() ? exchange.addressee() : undefined),

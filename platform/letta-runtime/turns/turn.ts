@@ -16,6 +16,17 @@ import { tellingOfQuestion } from './strangers-words.ts'
 import { subagentTool } from './subagents.ts'
 
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
+  const outcome = await answer(runtime, loop, turn, taken)
+  const { guest, from } = turn.input
+  // A helper's report, which may answer what its guest had asked. Of a message whoever has taken it tells.
+  if (guest && !from) {
+    const state = outcome.stopReason === 'end_turn' ? 'done' : 'unanswered'
+    runtime.channelTool.tellOf({ agent_id: loop.scope.agent_id, origin: guest.origin, state })
+  }
+  return outcome
+}
+
+async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
   const { store } = runtime
   const { signal } = turn.stop
   /** Once the chat has the message. */

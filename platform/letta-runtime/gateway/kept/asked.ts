@@ -11,6 +11,8 @@ interface Question {
   isPutOff?: boolean
   /** Its sender has had a first word, and waits for the rest. */
   isBegun?: boolean
+  /** They know that no answer comes, or no more of it. */
+  isTold?: boolean
   /** Nothing is to be told any more. It is remembered, since a gateway that died passes on its last messages again. */
   isSettled?: boolean
 }
@@ -40,13 +42,13 @@ export class Asked {
   find = (origin: Origin): Readonly<Question> | undefined => this.#all.find(known => isSame(known.origin, origin))
 
   /** Gives whether its sender still waited. */
-  settle(origin: Origin): boolean {
+  settle(origin: Origin, more: Pick<Question, 'isTold'> = {}): boolean {
     const question = this.find(origin)
     if (!question || question.isSettled) return false
     const settled = this.#all.filter(({ isSettled }) => isSettled)
     const gone = settled.slice(0, Math.max(settled.length + 1 - REMEMBERED, 0))
     const rest = this.#all.filter(known => known !== question && !gone.includes(known))
-    this.#keep([...rest, { ...question, isSettled: true }])
+    this.#keep([...rest, { ...question, ...more, isSettled: true }])
     return true
   }
 
@@ -56,7 +58,8 @@ export class Asked {
   }
 
   reopen(origin: Origin, more: Pick<Question, 'isBegun'> = {}): void {
-    if (!this.find(origin)?.isSettled) return
+    const question = this.find(origin)
+    if (!question?.isSettled || question.isTold) return
     this.#keep(this.#all.map(known => (isSame(known.origin, origin) ? { ...known, ...more, isSettled: false } : known)))
   }
 
