@@ -25,7 +25,7 @@ const contextOf = (memory: Memory) =>
     seen: new SeenFiles(),
     window: 128_000,
     callId: 'call',
-    isInPrompt: async () => false,
+    isOnlyInPrompt: async () => false,
     changedNotes: async () => [],
   }) as unknown as ToolContext
 
@@ -243,12 +243,12 @@ test('what the person saves at the same moment as their companion stays', async 
   await call('memory_replace', { old_string: 'sails', new_string: 'flies' }, 'She cooks.')
   expect(await text()).toMatch(/Ana flies\.\nShe dives\.\nShe rows\.\nShe cooks\.\n$/)
   const seen = await text()
-  const isInPrompt = async (_: string, now: string) => {
+  const isOnlyInPrompt = async (_: string, now: string) => {
     if (now === seen) await memory.write('ana.md', `${now}She sings.\n`, 'By hand')
     return now === seen
   }
   const remove = memoryTools.find(({ name }) => name === 'memory_rethink')!
-  const context = { ...contextOf(memory), isInPrompt, changedNotes: async () => ['ana.md'] }
+  const context = { ...contextOf(memory), isOnlyInPrompt, changedNotes: async () => ['ana.md'] }
   await expect(remove.run({ path: 'ana.md', delete: true }, context)).rejects.toThrow('keep what is new')
   expect(await text()).toContain('She sings.')
 })

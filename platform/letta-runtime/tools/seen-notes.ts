@@ -21,7 +21,7 @@ export async function sawNote(
 
 /** How the model knows the whole note as it is now. */
 export async function knowsNote(file: string, text: string, context: ToolContext): Promise<'prompt' | 'calls' | null> {
-  if (await context.isInPrompt(file, text)) return 'prompt'
+  if (await context.isOnlyInPrompt(file, text)) return 'prompt'
   const path = placeOf(file, context)
   const mark = await markOfFile(path)
   return mark && context.seen.state(path, mark, Buffer.from(text)) === 'known' ? 'calls' : null
@@ -29,7 +29,7 @@ export async function knowsNote(file: string, text: string, context: ToolContext
 
 /** Whether the note has changed since the model last had anything of it before it. */
 export async function hasNews(file: string, text: string, context: ToolContext): Promise<boolean> {
-  if (await context.isInPrompt(file, text)) return false
+  if (await context.isOnlyInPrompt(file, text)) return false
   const path = placeOf(file, context)
   const mark = await markOfFile(path)
   const state = mark ? context.seen.state(path, mark, Buffer.from(text)) : 'unknown'

@@ -40,8 +40,11 @@ export interface ToolContext {
   heardStrangers?: boolean
   /** The files that the companion has read in this chat. */
   seen: SeenFiles
-  /** Whether the whole note stands in what its model is always told. */
-  isInPrompt(path: string, text: string): Promise<boolean>
+  /**
+   * Whether the whole note stands in what its model is always told, and nothing of it among the messages: that may be older,
+   * and models go by what they read last.
+   */
+  isOnlyInPrompt(path: string, text: string): Promise<boolean>
   /** The notes that somebody has changed since its model was told of them. */
   changedNotes(): Promise<string[]>
   /** How much its model reads at most, in tokens. */

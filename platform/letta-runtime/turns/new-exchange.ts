@@ -9,7 +9,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { frontMatter } from '../store/memory/memory-files.ts'
-import type { Agent, Conversation, ToolCallPart } from '../store/store.ts'
+import type { Agent, Conversation, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
@@ -61,6 +61,17 @@ export interface Place extends Rights {
 
 const toldTo = new WeakMap<Guest, Told>()
 
+/** Whether the calls of earlier answers were about the note. */
+function isNamedBefore(messages: StoredMessage[], path: string): boolean {
+  const last = messages.findLastIndex(({ role }) => role === 'assistant')
+  const calls = messages
+    .slice(0, last)
+    .flatMap(message => (message.role === 'assistant' ? message.content.filter(part => part.type === 'toolCall') : []))
+  return calls.some(
+    ({ arguments: input }) => input.path === path.replace(/\.md$/, '') || JSON.stringify(input).includes(path),
+  )
+}
+
 /** `further`: tools of this work alone. */
 export async function newExchange(
   runtime: Runtime,
@@ -97,7 +108,8 @@ export async function newExchange(
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),
     seen,
-    isInPrompt: async (path, text) =>
+    isOnlyInPrompt: async (path, text) =>
+      !isNamedBefore(exchange.messages, path) &&
       (await exchange.system()).includes(noteOfPrompt(path, frontMatter(text)?.body ?? text)),
     changedNotes: () => changedSince(told, reach().memory),
     window: exchange.window,

@@ -78,7 +78,15 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   const written = { path: 'human.md', content: '---\nname: human\ndescription: The person\n---\nLikes tea.' }
   await client.request('write_memory_file', { agent_id: chat.agent_id, ...written })
   const anew = JSON.stringify({ ...written, content: written.content.replace('tea', 'mate') })
-  expect(textOf(await client.say(chat, `!call memory_rethink ${anew}\n!say $result`))).toBe('Saved human.md.')
+  const rewrite = async () => textOf(await client.say(chat, `!call memory_rethink ${anew}\n!say $result`))
+  expect(await rewrite()).toBe('Saved human.md.')
+  // Now an older text stands behind the prompt, and a model goes by that.
+  await client.request('write_memory_file', {
+    agent_id: chat.agent_id,
+    ...written,
+    content: `${written.content} No nuts!`,
+  })
+  expect(await rewrite()).toContain('you don’t have the whole of it before you')
   await client.open(chat, { mode: 'unrestricted', cwd: '/gone' })
   expect(textOf(await client.say(chat, '!call Bash {"command":"ls"}\n!say $result'))).toBe(
     'The working folder /gone is missing.',
