@@ -86,15 +86,16 @@ test('a file belongs to the composer that it was picked for', async () => {
   expect(get()).toMatchObject({ activeId: 'c2', attachmentReads: 0, attachments: { c2: [{ name: 'b.txt' }] } })
 })
 
-test('an unreadable file says so, and sending goes on', async () => {
+test('an unreadable file, as a folder is, says so, and the others are attached', async () => {
   const { get } = await chatting()
   const broken = file('a.txt', 'text/plain')
   broken.slice = () => {
     throw new Error('Gone.')
   }
-  await get().addAttachments([broken])
+  await get().addAttachments([broken, file('b.txt', 'text/plain')])
   expect(get()).toMatchObject({
     attachmentReads: 0,
+    attachments: { c1: [{ name: 'b.txt' }] },
     notice: 'An attachment could not be read. Please choose it again.',
   })
 })

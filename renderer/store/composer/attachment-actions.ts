@@ -26,13 +26,13 @@ export function attachmentActions({ set, onChange }: StoreTools): AttachmentActi
       const begun = generation
       const wanted = () => generation === begun
       set(({ attachmentReads }) => ({ attachmentReads: attachmentReads + 1 }))
-      const read = await readAttachments([...files]).catch(() => undefined)
+      const read = await readAttachments([...files])
       if (!wanted()) return
       set(state => {
         const key = composerKey(state)
         const held = state.attachments[key] ?? []
-        const attachments = [...held, ...(read?.attachments ?? [])]
-        const problems = read?.problems ?? ['An attachment could not be read. Please choose it again.']
+        const attachments = [...held, ...read.attachments]
+        const problems = [...read.problems]
         if (attachments.length > MAX_ATTACHMENTS) problems.push(`Up to ${MAX_ATTACHMENTS} attachments per message.`)
         return {
           attachmentReads: state.attachmentReads - 1,

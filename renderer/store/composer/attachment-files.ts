@@ -60,12 +60,14 @@ async function readFile(file: File): Promise<Attachment | string> {
   return `${name} can't be attached. Images (PNG, JPEG, GIF, WebP), PDFs and text files work.`
 }
 
-/** In the order given; one after another, so that large files aren't all held at once. */
+const UNREADABLE = 'An attachment could not be read. Please choose it again.'
+
+/** In the order given; one after another, so that large files aren't all held at once. Never fails. */
 export async function readAttachments(files: File[]) {
   const attachments: Attachment[] = []
   const problems: string[] = []
   for (const file of files) {
-    const read = await readFile(file)
+    const read = await readFile(file).catch(() => UNREADABLE)
     if (typeof read === 'string') problems.push(read)
     else attachments.push(read)
   }
