@@ -238,6 +238,10 @@ test('a chat that is called for comes before every dialog, and what was typed th
   act(() => emit({ type: 'menu', command: 'new-chat' }))
   await gone()
   expect(get()).toMatchObject({ view: 'chat', activeId: null })
+  // Whoever was searching writes in the new chat.
+  act(() => screen.getByLabelText('Search chats').focus())
+  act(() => emit({ type: 'menu', command: 'new-chat' }))
+  expect(document.activeElement).toBe(screen.getByLabelText('Message Anna'))
   await press('Settings')
   expect(typed('Server URL')).toBe('ws://mine')
   act(() => get().setSettingsOpen(false))

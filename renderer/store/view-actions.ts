@@ -23,7 +23,10 @@ export function viewActions({ set }: StoreTools): ViewActions {
         // Asked for as a whole, they are where the person left them.
         settingsTab: state.settingsAside && tab === 'general' ? state.settingsTab : tab,
       })),
-    giveWay: () => set(state => ({ ...withDialogsAside(state), chatCalls: state.chatCalls + 1 })),
+    giveWay() {
+      leaveSearch()
+      set(state => ({ ...withDialogsAside(state), chatCalls: state.chatCalls + 1 }))
+    },
     setSettingsOpen: settingsOpen => set({ settingsOpen, settingsAside: false }),
     setAgentSettingsOpen: agentSettingsOpen =>
       set(({ agentId, agentSettingsAside }) => ({
@@ -36,6 +39,12 @@ export function viewActions({ set }: StoreTools): ViewActions {
     markChatRead: conversationId => set(state => readChat(state, conversationId)),
     dismissFinished: () => set({ finished: null }),
   }
+}
+
+/** Whoever calls for a chat writes there next. A dialog gives the keyboard back when it closes. */
+function leaveSearch(): void {
+  const field = document.activeElement
+  if (field instanceof HTMLInputElement && !field.closest('[role=dialog]')) field.blur()
 }
 
 const withDialogsAside = (state: AppState): Partial<AppState> => ({
