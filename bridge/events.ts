@@ -24,7 +24,7 @@ interface ChatEvents {
   /** Tools of a finished reply that still run. */
   'turn.background': { tools: number }
   'turn.detached': object
-  /** `stopped`: the person ended it, in whichever window, or the connection did. It may have an error all the same. */
+  /** `stopped`: the person ended it, or the connection did. It may have an error all the same. */
   'turn.finished': {
     error?: string
     stopped?: true

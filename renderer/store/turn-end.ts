@@ -24,6 +24,8 @@ export const NO_TURN = {
  */
 export function queueAfterWork(chat: ChatState, end: { failed: boolean; stopped?: boolean }): Partial<ChatState> {
   if (chat.queue.length === 0) return { queuePauseReason: null }
-  if (end.stopped || chat.stopRequested) return { queuePauseReason: 'stopped' }
+  if (chat.stopRequested) return { queuePauseReason: 'stopped' }
+  // Not by the person: the connection ended, as when the application quits.
+  if (end.stopped) return { queuePauseReason: chat.queuePauseReason ?? 'offline' }
   return end.failed ? { queuePauseReason: 'error' } : {}
 }

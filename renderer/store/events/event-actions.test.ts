@@ -62,7 +62,7 @@ test('only a chat that the person watches in a focused window gets no mark', asy
 test.each([
   ['ended well', {}, {}, { queuePauseReason: null }, true],
   ['was stopped here', { stopRequested: true }, {}, { queuePauseReason: 'stopped' }, false],
-  ['was stopped in another window', {}, { stopped: true }, { queuePauseReason: 'stopped' }, false],
+  ['ended with the connection', {}, { stopped: true }, { queuePauseReason: 'offline' }, false],
   ['failed', {}, { error: 'Broken.' }, { queuePauseReason: 'error', error: 'Broken.' }, false],
   ['was held already', { queuePauseReason: 'offline' }, {}, { queuePauseReason: 'offline' }, false],
   ['was held over an empty queue', { queuePauseReason: 'offline', queue: [] }, {}, { queuePauseReason: null }, false],
