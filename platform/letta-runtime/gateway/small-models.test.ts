@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import { ana } from '../../messengers/fixture/messengers.ts'
 import { listOf, playProvider } from '../models/fixture/played-provider.ts'
-import { chatCall, chatStream, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
+import { chatCall, chatStream, chunks, piece, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
@@ -161,6 +161,15 @@ test('a companion that forgets to send is reminded once, and whoever gets no ans
     await turn(afterReport, () => helper.resolve(says('At six.')))
     await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(sent)
   }
+
+  helper = Promise.withResolvers()
+  const told = await turn([moment, sendsHelper, says('Nothing to send.')], () => bot.write(ana, 'And low tide?'))
+  await turn([{ ...chunks(piece({ content: 'At' })), end: 'never' }], async () => {
+    helper.resolve(says('At noon.'))
+    await soon(() => answers).toEqual([])
+    await person.request('abort', { runtime: chat })
+  })
+  await soon(() => bot.textsIn(ana.id).slice(told)).toEqual(['One moment.', STUCK])
 
   // With full permissions it may write elsewhere, which answers nobody here.
   const second = discord.newBot()
