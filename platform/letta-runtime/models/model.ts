@@ -90,6 +90,8 @@ export class ModelFailure extends Error {
   readonly retryAfter: number | undefined
   /** The server is still loading the model, which may take minutes. */
   readonly isLoading: boolean
+  /** Its address isn't even found: this computer has no network, mostly since it has just woken. */
+  readonly isOffline: boolean
   /** It lies in what was asked: the same would fail again, while other questions are answered. */
   readonly isOfQuestion: boolean
 
@@ -100,6 +102,7 @@ export class ModelFailure extends Error {
       detail?: string
       retryAfter?: number | undefined
       isLoading?: boolean
+      isOffline?: boolean
       isOfQuestion?: boolean
     } = {},
   ) {
@@ -108,6 +111,7 @@ export class ModelFailure extends Error {
     this.detail = options.detail ?? message
     this.retryAfter = options.retryAfter
     this.isLoading = options.isLoading ?? false
+    this.isOffline = options.isOffline ?? false
     this.isOfQuestion = options.isOfQuestion ?? false
   }
 }

@@ -2,6 +2,8 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { listOf, playProvider } from '../models/fixture/played-provider.ts'
+import { says } from '../models/fixture/wire-formats.ts'
 import type { Json } from '../protocol/frames.ts'
 import type { Call } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
@@ -262,6 +264,28 @@ test('a run that comes due while an earlier one still waits is left out', async 
   take.mock.lastCall![0].done!({ stopReason: 'error' })
   expect(await firedBy('2026-05-05T12:00:00')).toBe(1)
   expect(await firedBy('2026-05-06T09:00:00')).toBe(2)
+})
+
+test('a schedule that finds no network, as on a computer that has just woken, waits for it', async () => {
+  const { url } = await playProvider({
+    '/v1/models': listOf('small'),
+    '/chat/completions': () => says('Take your pill.'),
+  })
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const connect = (baseUrl: string) =>
+    client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl } })
+  await connect('http://away.invalid/v1')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { model: 'openai-compatible/small' } })
+  const scheduled_for = new Date().toISOString()
+  const { task } = await client.request('cron_add', { ...chat, prompt: 'My pill?', recurring: false, scheduled_for })
+  const isRetry = ({ delta }: Json) => (delta as Json | undefined)?.message_type === 'retry'
+  await client.frame(isRetry)
+  await new Promise(resolve => setTimeout(resolve, 2_000))
+  expect(client.frames.filter(isRetry)).toHaveLength(1)
+  await connect(url)
+  const runs = async () => (await client.request('cron_runs', { task_id: task.id })).page.entries
+  await expect.poll(runs, { timeout: 10_000 }).toMatchObject([{ status: 'success', summary: 'Take your pill.' }])
 })
 
 test('what waits behind a permission goes with its schedule, and doesn’t come after a pause', async () => {

@@ -87,6 +87,8 @@ export interface Exchange {
   addressee(): object | undefined
   /** Who waits there: whoever has asked, or the person for what a schedule is to send them. */
   awaitedBy(): 'sender' | 'person' | undefined
+  /** Nobody has written, and nobody would write again. */
+  isScheduled: boolean
   /** Kept from the turn that answers them to those that its helpers' reports begin. */
   told: Told
   /** Whoever has asked is told should the turn fail without another word to them, however that comes. */
@@ -349,10 +351,12 @@ async function answerWithRetries(exchange: Exchange) {
         continue
       }
       const loads = () => {
-        if (!isLoading) tellLoading(exchange)
+        if (isLoading) return
         isLoading = true
+        if (error instanceof ModelFailure && error.isOffline) tellRetry(exchange, 0, error)
+        else tellLoading(exchange)
       }
-      if (await waitedForLoading(error, began, exchange.signal, loads)) continue
+      if (await waitedForLoading(error, began, exchange.signal, loads, exchange.isScheduled)) continue
       isLoading = false
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
       tellRetry(exchange, attempt, error)

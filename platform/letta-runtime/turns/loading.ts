@@ -1,4 +1,5 @@
-// A server that is still loading its model refuses at once, and is asked again until it has it.
+// A server that is still loading its model refuses at once, and is asked again until it has it. So is one that can't be
+// reached for want of a network, when nobody is there to send the question again.
 import { setTimeout as wait } from 'node:timers/promises'
 import { ModelFailure } from '../models/model.ts'
 
@@ -6,14 +7,19 @@ import { ModelFailure } from '../models/model.ts'
 const LONGEST_LOADING_MS = 20 * 60_000
 const LOOK_AGAIN_MS = 3_000
 
-/** Waits a moment when the failure says so; false for any other, and after too long. `began`: when it was first asked. */
+/**
+ * Waits a moment when the failure says so; false for any other, and after too long. `began`: when it was first asked.
+ * `isScheduled`: nobody would ask again.
+ */
 export async function waitedForLoading(
   error: unknown,
   began: number,
   signal: AbortSignal,
   loads?: () => void,
+  isScheduled = false,
 ): Promise<boolean> {
-  if (!(error instanceof ModelFailure && error.isLoading) || Date.now() - began >= LONGEST_LOADING_MS) return false
+  const passes = error instanceof ModelFailure && (error.isLoading || (isScheduled && error.isOffline))
+  if (!passes || Date.now() - began >= LONGEST_LOADING_MS) return false
   loads?.()
   await wait(LOOK_AGAIN_MS, undefined, { signal })
   return true

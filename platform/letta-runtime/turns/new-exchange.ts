@@ -226,6 +226,7 @@ export async function newExchange(
       if (!place.guest) return place.scheduled?.includes(MAY_STAY_QUIET) ? undefined : 'person'
       return place.guest.origin.isQuestion === true ? 'sender' : undefined
     },
+    isScheduled: place.scheduled !== undefined,
     get told() {
       return (own && place.guest && toldTo.get(place.guest)) || 'nothing'
     },

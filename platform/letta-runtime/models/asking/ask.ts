@@ -34,11 +34,13 @@ const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Ne
 const FEWER_TOOLS =
   'This model takes fewer tools than you have, so some of your connectors’ are missing. When you need one of them, say so: your person can switch off others.'
 
+const OFFLINE = 'the name isn’t found, so this computer may be offline'
+
 /** By the system's codes. */
 const SILENCES: Record<string, string> = {
   ECONNREFUSED: 'nothing is running there',
-  ENOTFOUND: 'the name isn’t found, so this computer may be offline',
-  EAI_AGAIN: 'the name isn’t found, so this computer may be offline',
+  ENOTFOUND: OFFLINE,
+  EAI_AGAIN: OFFLINE,
   UND_ERR_CONNECT_TIMEOUT: 'no connection came about',
   UND_ERR_HEADERS_TIMEOUT: 'it took the question and was silent for five minutes',
   UND_ERR_SOCKET: 'it hung up',
@@ -209,7 +211,8 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   if (wire.silence) {
     const where = URL.parse(list.address)?.host
     const why = SILENCES[wire.silence] ?? explanation(wire.silence, [key])
-    throw new ModelFailure(sentence(`${endpoint.title} doesn’t answer at ${where}`, why), { retryable: true })
+    const said = sentence(`${endpoint.title} doesn’t answer at ${where}`, why)
+    throw new ModelFailure(said, { retryable: true, isOffline: why === OFFLINE })
   }
 
   const written = storedParts(answer, request.messages)
