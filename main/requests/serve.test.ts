@@ -119,7 +119,7 @@ test('the page is known by its address', () => {
   }
 })
 
-test('while a recovery copy is made, only what reads, stops or denies is served', async () => {
+test('while a recovery copy is made, only what reads, and what stops or answers a reply, is served', async () => {
   const refusal = 'A recovery copy is being created.'
   serve(
     {
@@ -135,13 +135,13 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
   const served = [
     await ask('getAppVersion'),
     await ask('stopTurn', 'c'),
-    await ask('respondApproval', 'c', 'r', { behavior: 'deny' }),
+    // The recovery may be waiting for just this reply.
+    await ask('respondApproval', 'c', 'r', { behavior: 'allow' }),
     await ask('restoreBackupCopy', 't'),
     await ask('listHistory', 'a'),
   ]
   expect(served.every(reply => reply.ok)).toBe(true)
   const held = { ok: false, error: refusal, outcome: 'not-done', reason: 'retry-later' }
-  expect(await ask('respondApproval', 'c', 'r', { behavior: 'allow' })).toEqual(held)
   expect(await ask('renameConversation', 'c', 'title')).toEqual(held)
 })
 

@@ -66,7 +66,7 @@ export function registerIpc(handlers: Handlers<typeof requestSchemas>, needs: Se
       if (changes) began()
       return handler(...values)
     }
-    const isFree = !changes || bypassRecoveryMutationLock(name, values)
+    const isFree = !changes || outsideTheLock.has(name) || askedByTheWindowItself.has(name)
     return isFree ? run() : needs.withRecoveryMutation(run)
   }
 
@@ -79,7 +79,7 @@ function inStorageWords({ describeStorageFailure }: ServeNeeds, name: RequestNam
   return isDiskFull(failure) ? DISK_FULL : failure
 }
 
-/** These take the recovery side of the lock themselves, or only end work. */
+/** These take the recovery side of the lock themselves, or help work to its end, for which a recovery may be waiting. */
 const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
   'restoreBackupCopy',
   'previewRecoveryHandover',
@@ -88,6 +88,7 @@ const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
   'rollbackRecoveryHandover',
   'confirmManualRecoveryCopy',
   'stopTurn',
+  'respondApproval',
   'cancelProviderSignIn',
   'cancelLettaSignIn',
   'cancelImageSetup',
@@ -106,12 +107,6 @@ const askedByTheWindowItself: ReadonlySet<RequestName> = new Set<RequestName>([
   'listChatHelpers',
   'keepUnsentWords',
 ])
-
-/** Whether a change runs even while a recovery copy is being made. */
-function bypassRecoveryMutationLock(name: RequestName, values: readonly unknown[]): boolean {
-  if (outsideTheLock.has(name) || askedByTheWindowItself.has(name)) return true
-  return name === 'respondApproval' && (values[2] as { behavior: string }).behavior === 'deny'
-}
 
 /** Refuses whoever isn't the application's own page. */
 function validateEventFrame(frame: { url: string } | null): void {
