@@ -22,19 +22,27 @@ export function sentTools(tools: ToolDescription[], isPlain = false): Tool[] {
     })
 }
 
-/** Definitions that hold one another have no end of ways through them. */
-const MOST_NAMED = 1_000
+/** So many times as long as before may a tool be once its definitions stand where they are named: then all still fit. */
+const LONGER = 2
 
 interface Whole {
   schema: Schema
-  /** How many definitions may still be put where they are named. */
-  left: number
+  /** How many definitions are written out within one another. */
+  depth: number
 }
 
 /** The arguments of a tool in words that every server takes. What it leaves out, such as a pattern, the tool still minds. */
 export function inPlainWords(parameters: Schema): Schema {
   const schema = asOneRecord(parameters)
-  return { properties: {}, ...plain(schema, { schema, left: MOST_NAMED }, [schema]) }
+  const to = (depth: number) => ({ properties: {}, ...plain(schema, { schema, depth }, [schema]) })
+  const most = LONGER * JSON.stringify(schema).length
+  // Definitions that hold one another have no end of ways through them.
+  for (let depth = 1, written = to(depth); ; depth++) {
+    const deeper = to(depth + 1)
+    const length = JSON.stringify(deeper).length
+    if (length > most || length === JSON.stringify(written).length) return written
+    written = deeper
+  }
 }
 
 function asOneRecord(parameters: Schema): Schema {
@@ -67,7 +75,7 @@ function plain(schema: unknown, whole: Whole, within: unknown[]): Schema {
   const said = typeof description === 'string' ? { description } : {}
   if (typeof $ref === 'string') {
     const named = $ref.split('/').slice(1).reduce(stepInto, whole.schema)
-    const isEnd = within.includes(named) || whole.left-- <= 0
+    const isEnd = within.includes(named) || within.length > whole.depth
     return { ...(isEnd ? { type: 'object' } : plain(named, whole, [...within, named])), ...said }
   }
   const forms = [anyOf, oneOf, allOf].flat().filter(form => isSchema(form) && form.type !== 'null')

@@ -98,11 +98,14 @@ test('for a server that can’t read every rule, tools are described in plain wo
   })
 
   // As of filters: a project has issues, and an issue its project.
-  const names = Array.from({ length: 10 }, (_, index) => `filter${index}`)
+  const names = Array.from({ length: 12 }, (_, index) => `filter${index}`)
   const properties = Object.fromEntries(names.map(name => [name, { $ref: `#/$defs/${name}` }]))
   const $defs = Object.fromEntries(names.map(name => [name, { properties }]))
   const [finding] = sentTools([{ name: 'find', description: '', parameters: { properties, $defs } }], true)
-  expect(JSON.stringify(finding).length).toBeLessThan(500_000)
+  expect(finding!.parameters).toMatchObject({
+    properties: { filter0: { properties: { filter1: { type: 'object' } } } },
+  })
+  expect(JSON.stringify(finding).length).toBeLessThan(2 * JSON.stringify({ properties, $defs }).length)
 })
 
 test.each([
