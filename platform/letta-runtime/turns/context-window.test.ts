@@ -105,11 +105,12 @@ test('a talk of very short messages outgrows no small model, and is summarised o
   expect(summarised[1]! - summarised[0]!).toBeGreaterThan(8)
 })
 
+function counting(asked: Asked): Reply {
+  const usage = { prompt_tokens: tokensOf(asked), completion_tokens: 3, total_tokens: tokensOf(asked) + 3 }
+  return chunks(piece({ content: 'Noted.' }), piece({}, 'stop'), { choices: [], usage })
+}
+
 test('a short chat stays word for word however often it goes from a large model to a small one and back', async () => {
-  const counting = (asked: Asked) => {
-    const usage = { prompt_tokens: tokensOf(asked), completion_tokens: 3, total_tokens: tokensOf(asked) + 3 }
-    return chunks(piece({ content: 'Noted.' }), piece({}, 'stop'), { choices: [], usage })
-  }
   const { client, chatWith, chats } = await connected('llama-cpp', '', {
     '/v1/models': listOf({ id: 'large', meta: { n_ctx: 131_072 } }, { id: 'small', meta: { n_ctx: 4_096 } }),
     '/chat/completions': counting,
@@ -376,15 +377,16 @@ test.each([
 test.each([10_000, 20_000])('a limit of %i that the person has set is no lack of the model’s', async limit => {
   const { client, chatWith, chats } = await connected('llama-cpp', '', {
     '/v1/models': listOf({ id: 'large', meta: { n_ctx: 131_072 } }),
-    '/chat/completions': answer,
+    '/chat/completions': counting,
   })
   const chat = await chatWith('large')
   await client.request('agent_update', { agent_id: chat.agent_id, body: { context_window_limit: limit } })
-  const tool = { description: words(500), parameters: { type: 'object' } }
+  const tool = { description: words(800), parameters: { type: 'object' } }
   const tools = Array.from({ length: 20 }, (_, index) => ({ name: `notes__${index}`, ...tool }))
   await client.request('runtime_external_tools_update', { runtime: chat, tools })
-  await client.say(chat, 'Hello')
+  for (const text of ['Hello', words(500), 'And now?']) await client.say(chat, text)
   expect((await client.history(chat)).at(-1)).toMatchObject({ content: 'Noted.' })
+  expect(chats().some(isSummary)).toBe(false)
   if (limit === 20_000) expect(chats().at(-1)!.body.tools).toHaveLength(35)
 })
 

@@ -67,9 +67,8 @@ export class ContextRoom {
         throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)
       }
     }
-    const window = this.window()
-    const { messages } = this
-    const isFull = this.taken >= this.full || estimateMessages(messages) >= roomFor(window)
+    const { messages, size } = this
+    const isFull = this.taken >= this.full || estimateMessages(messages) >= roomFor(size)
     return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
   }
 
@@ -136,6 +135,14 @@ export class ContextRoom {
     return estimateMessages(this.messages) > this.room && (await this.summarise())
   }
 
+  /**
+   * How much a request may be before the chat is summarised. Instructions and tools may be more than the whole of a limit that
+   * the person has set; the talk then has as much again.
+   */
+  private get size(): number {
+    return Math.min(this.exchange.model.contextWindow, Math.max(this.window(), 2 * this.fixed))
+  }
+
   private get room(): number {
     const { limits, contextWindow } = this.exchange.model
     if (!limits) return Infinity
@@ -156,9 +163,9 @@ export class ContextRoom {
 
   /** In tokens: another answer, with thoughts as long as any before, still has its room. */
   private get full(): number {
-    const window = this.window()
+    const { size } = this
     const answers = this.messages.map(message => (message.role === 'assistant' && Number(message.usage?.output)) || 0)
-    return Math.max(window * SOON_FULL, Math.min(window * FULL, window - Math.max(0, ...answers)))
+    return Math.max(size * SOON_FULL, Math.min(size * FULL, size - Math.max(0, ...answers)))
   }
 
   /** In tokens, as the model last counted them, and a guess for what came after. */
@@ -219,15 +226,15 @@ export class ContextRoom {
     const { exchange, log, messages } = this
     const { store, chat, signal, start } = exchange
     if (Date.now() < this.pause.until) return false
-    const window = this.window()
-    const room = Math.max(LEAST_ROOM, Math.min(this.room, (window * FULL) / this.rate - this.fixed))
+    const { size } = this
+    const room = Math.max(LEAST_ROOM, Math.min(this.room, (size * FULL) / this.rate - this.fixed))
     let isLoading = false
     const loads = () => {
       if (!isLoading) tellLoading(exchange)
       isLoading = true
     }
     if (exchange.model.limits?.loadsFirst) loads()
-    const wish = { trigger: 'context_window', contextWindow: window, room, signal, loads, running: start } as const
+    const wish = { trigger: 'context_window', contextWindow: size, room, signal, loads, running: start } as const
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
       signal.throwIfAborted()
       const isPassing = error instanceof ModelFailure && error.retryable
@@ -236,7 +243,7 @@ export class ContextRoom {
     })
     if (!summary) return false
     log(`The context of ${chat.conversation_id} was summarised.`)
-    await readAgain(exchange, window)
+    await readAgain(exchange, size)
     for (const record of store.messageRecords(summary)) exchange.say(record)
     return true
   }
