@@ -339,6 +339,18 @@ test('a summary waits for a model that is still being loaded', async () => {
   expect(chats().at(-1)!.text).toContain('fact-1 ')
 })
 
+test('where a server counts nothing, thoughts that no model reads again take no room', async () => {
+  const reasoning = Array.from({ length: 5_000 }, (_, index) => `No. ${index}?`).join(' ')
+  const { client, chatWith } = await connected('llama-cpp', '', {
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: 32_768 } }),
+    '/chat/completions': () => chatStream([{ reasoning }, { content: 'Yes.' }]),
+  })
+  const chat = await chatWith('small')
+  const taken = async () => Number(deltasOf(await client.say(chat, 'Is it?'), 'usage_statistics')[0]!.context_tokens)
+  const before = await taken()
+  expect((await taken()) - before).toBeLessThan(1_000)
+})
+
 test('a size that the server tells with its first answer is in force at once', async () => {
   const { client, chatWith } = await connected('ollama', '', ollama({ size: 16_384 }))
   const frames = await client.say(await chatWith('small'), 'Hello')

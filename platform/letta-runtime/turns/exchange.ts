@@ -384,7 +384,7 @@ async function answerOnce(
   attempt: number,
   isLoading: boolean,
 ): Promise<{ message: AssistantMessage; given: GivenResults; cutOff: string | undefined; isSent: boolean }> {
-  const { store, model, signal, messages } = exchange
+  const { store, model, signal } = exchange
   const message: AssistantMessage = {
     id: store.newMessageId(),
     role: 'assistant',
@@ -412,11 +412,12 @@ async function answerOnce(
   const system = await exchange.system()
   if (!isLoading) exchange.phase('WAITING_FOR_API_RESPONSE')
   const isSilent = isLoading && model.limits?.loadsFirst === true
+  const messages = exchange.fitting()
   const taken = isSilent ? undefined : setTimeout(() => exchange.phase('WAITING_FOR_API_RESPONSE'), 1_000)
   try {
     const events = model.answer({
       system,
-      messages: exchange.fitting(),
+      messages,
       tools: exchange.offered(),
       withoutTools: asPlainTalk,
       effort: exchange.effort,
@@ -466,7 +467,7 @@ async function answerOnce(
     else tellRest(exchange, message)
   }
   exchange.draft(null)
-  const total = usage.input + usage.output || exchange.overhead + estimateMessages(messages)
+  const total = usage.input + usage.output || exchange.overhead + estimateMessages([...messages, message])
   exchange.say({
     message_type: 'usage_statistics',
     id: `${message.id}-usage`,
