@@ -184,8 +184,9 @@ test('a note is written anew or deleted only by who knows what others have added
   await expect(one('memory_rethink', { delete: true })).rejects.toThrow('has changed since you saw it')
   await one('Memory', {})
   await one('memory_rethink', { delete: true })
-  await one('memory_insert', { path: 'people/MEMORY.md', text: '# People' })
-  await one('memory_insert', { path: 'people/leo.md', text: 'Leo.' })
+  await one('memory_insert', { path: 'people/leo.md', text: '# Leo\n\n## Food\nC# is no food.' })
+  expect(await memory.read('people/leo.md')).toMatch(/^description: Leo Food C# is no food.$/m)
+  expect(await memory.read('people/MEMORY.md')).toBe('# people\n')
   await expect(one('memory_rethink', { path: 'people/MEMORY.md', delete: 'true' })).rejects.toThrow(
     /still there.*\n\nNothing was changed\.$/,
   )

@@ -264,16 +264,18 @@ function withFront(file: string, text: string, old: string | null): string {
   return front ? old.slice(0, old.length - front.body.length) + text : text
 }
 
+/** In one line, without the signs of headings. */
 const beginningOf = (text: string) =>
   text
     .replace(/\s+/g, ' ')
     .slice(0, 150)
     .toWellFormed()
+    .replace(/(?<![^ ])#+ /g, '')
     .replace(/^[\s"']+|[\s"']+$/g, '')
 
 /** Whether nobody has said what a note is about: its description is how it begins, or began before lines were added. */
 const isBeginning = (about: string, { body }: FrontMatter) =>
-  body.split('\n', 20).some((_, last, lines) => beginningOf(lines.slice(0, last + 1).join('\n')) === about)
+  body.split('\n', 20).some((_, last, lines) => beginningOf(lines.slice(0, last + 1).join('\n')) === beginningOf(about))
 
 /** Such a description changes with its note. */
 function withBeginning(text: string, before: string): string {
@@ -310,6 +312,18 @@ const unchanged = (error: unknown) =>
     ? error
     : new Error(`${failureText(error).split('\n\n')[0]}\n\nNothing was changed.`)
 
+/** A new folder begins with its index. */
+async function makeIndexes(file: string, context: ToolContext): Promise<void> {
+  const folders = file.split('/').slice(0, -1)
+  // An older memory has none.
+  if (folders.length === 0 || folders[0] === 'skills' || (await existing('MEMORY.md', context)) === null) return
+  for (const [depth, name] of folders.entries()) {
+    const index = `${folders.slice(0, depth + 1).join('/')}/MEMORY.md`
+    if (index === file || (await existing(index, context)) !== null) continue
+    await context.memory.write(index, `# ${name}\n`, `${context.commitPrefix}Begin ${index}`, null)
+  }
+}
+
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
 async function save(
   file: string,
@@ -327,6 +341,7 @@ async function save(
   const content = secrets.restore(withBeginning(text, before ?? ''), before ?? '', known, true)
   secrets.refuseNames(content, words => known.includes(words))
   try {
+    if (before === null) await makeIndexes(file, context)
     await context.memory.write(file, content, message(input, `Update ${file}`, context), before)
   } catch (error) {
     if (error instanceof ChangedMeanwhile) throw error
