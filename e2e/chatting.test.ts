@@ -9,7 +9,15 @@ const PICTURE = Buffer.from(
   'base64',
 )
 const QUESTION = {
-  questions: [{ question: 'Which boat?', options: [{ label: 'Early boat' }, { label: 'Late boat' }] }],
+  questions: [
+    {
+      question: 'Which boat?',
+      options: ['Early boat', 'Late boat', 'Slow boat', 'Fast boat'].map(label => ({
+        label,
+        description: 'At the pier.',
+      })),
+    },
+  ],
 }
 
 test('a person chats: files, tools, a question, Stop, a queue, and all of it again after a restart', async () => {
@@ -99,7 +107,13 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await expect.poll(async () => (await field.inputValue()).trim()).toBe('Birthdays:')
 
   await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
-  await press('Late boat')
+  // With little room the question scrolls, and nothing around it.
+  await page.setViewportSize({ width: 1200, height: 500 })
+  await page.getByRole('button', { name: 'Late boat' }).waitFor()
+  const chat = page.locator('main section').first()
+  expect(await chat.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0)
+  await page.setViewportSize({ width: 1200, height: 800 })
+  await press(/^Late boat/)
   await page.getByText(/Answer: Late boat/).waitFor()
   await replied()
 

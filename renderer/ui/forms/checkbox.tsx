@@ -27,7 +27,7 @@ export const Checkbox = ({
   ref,
 }: CheckboxProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
-  <label className="flex select-none items-start gap-2">
+  <label className="relative flex select-none items-start gap-2">
     <Base.Root
       ref={ref}
       checked={checked}

@@ -18,7 +18,8 @@ function useDescription({ label, hint, error, quietLabel }: Described) {
   return {
     control: { id, 'aria-invalid': error ? true : undefined, 'aria-describedby': below ? `${id}-below` : undefined },
     wrap: (control: ReactNode, className = '') => (
-      <div className={`flex flex-col gap-1.5 ${className}`}>
+      // A label that is only heard has its place in here: outside, it would make a page longer than it looks.
+      <div className={`relative flex flex-col gap-1.5 ${className}`}>
         <label htmlFor={id} className={quietLabel ? 'sr-only' : 'font-medium'}>
           {label}
         </label>

@@ -16,7 +16,7 @@ export function Radios<Value extends string>(props: RadiosProps<Value> & { class
   const { label, quietLabel, value, onChange, disabled, className, children } = props
   const id = useId()
   return (
-    <div className="flex flex-col gap-1.5">
+    <div className="relative flex flex-col gap-1.5">
       <span id={id} className={quietLabel ? 'sr-only' : 'font-medium'}>
         {label}
       </span>
