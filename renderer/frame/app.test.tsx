@@ -214,6 +214,21 @@ test('an update can be put off, but not a newer one, and says why it was not ins
   expect(screen.getByText('Tallowmere 2.1 is ready')).toBeTruthy()
 })
 
+test('a chat that a dialog has opened keeps the keyboard when the dialog closes', async () => {
+  await openApp({
+    listArchivedConversations: () => [sampleChat('a1')],
+    restoreConversation: id => sampleChat(id),
+  })
+  await press('More')
+  button('Archived chats').focus()
+  await press('Archived chats')
+  await vi.waitFor(() => screen.getByRole('button', { name: 'Restore & open' }))
+  await press('Restore & open')
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await act(() => new Promise(resolve => setTimeout(resolve, 50)))
+  expect(document.activeElement).toBe(screen.getByLabelText(/^Message /))
+})
+
 test('a chat that is called for comes before every dialog, and what was typed there is kept', async () => {
   const { get, emit } = await openApp({
     listAgents: () => [sampleAgent('anna', { name: 'Anna' }), sampleAgent('bert', { name: 'Bert' })],

@@ -43,8 +43,12 @@ export function isKeyboardWithChat(): boolean {
  */
 export function focusOpenedComposer(): (() => void) | undefined {
   const inPopup = document.activeElement?.closest('[role=dialog], [role=menu]')
-  if (isKeyboardFree()) focusComposer()
-  else if (inPopup) return onceFree(focusComposer)
+  if (!isKeyboardFree()) return inPopup ? onceFree(focusComposer) : undefined
+  focusComposer()
+  // One that closes with the opening gives it back only now.
+  queueMicrotask(() => {
+    if (isKeyboardFree()) focusComposer()
+  })
 }
 
 function onceFree(act: () => void): () => void {
