@@ -14,6 +14,9 @@ export interface KnownInput {
   note: string | null
 }
 
+/** No system opens a longer one, and it would take long to look where it leads. */
+const LONGEST_PATH = 4096
+
 /** Fails when something is missing, with the names that the tool has for it. */
 export function knownInput({ name, kind, parameters }: Tool, given: Input): KnownInput {
   const { properties, required = [], additionalProperties } = parameters as Schema
@@ -26,6 +29,9 @@ export function knownInput({ name, kind, parameters }: Tool, given: Input): Know
   if (missing.length > 0 && kind !== 'client') {
     const instead = unknown.length > 0 ? ` There is none named ${listed(unknown)}.` : ''
     throw new Error(`The argument ${listed(missing)} is missing.${instead} ${takes}`)
+  }
+  for (const argument of ['file_path', 'path', 'media']) {
+    if (String(given[argument] ?? '').length > LONGEST_PATH) throw new Error(`No “${argument}” can be as long as that.`)
   }
   if (unknown.length === 0) return { input: given, note: null }
   const input = Object.fromEntries(Object.entries(given).filter(([argument]) => Object.hasOwn(properties, argument)))

@@ -59,6 +59,20 @@ test('a model that misses the name of a tool is told the right one', async () =>
   expect((await client.history(chat)).at(-2)).toMatchObject({ tool_return: '(empty folder)' })
 })
 
+test('a path that a model never ends holds nobody up', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat({ mode: 'acceptEdits' })
+  for (const [tool, argument] of [
+    ['Write', 'file_path'],
+    ['Glob', 'path'],
+    ['memory_insert', 'path'],
+  ]) {
+    const input = { pattern: '*', content: '', text: '', [argument!]: `${'./'.repeat(40_000)}a` }
+    const frames = await client.say(chat, `!call ${tool} ${JSON.stringify(input)}\n!say $result`)
+    expect(textOf(frames)).toContain(`No “${argument}” can be as long as that.`)
+  }
+})
+
 test('of an answer that was only thought of, the chat says later that none came', async () => {
   const { client, chat } = await chatWith(() => '<think>Shall I greet them?</think>')
   expect((await client.say(chat, 'Hello')).at(-1)).toMatchObject({ success: false })
