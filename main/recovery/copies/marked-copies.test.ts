@@ -1,7 +1,10 @@
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { withRoad } from '../../chat/road.fixture.ts'
 import { listAgents } from '../../companions/list-agents.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
+import type { Live } from '../../live/live.ts'
 import { RecoveryFences } from '../recovery-fences.ts'
 import { MarkedCopies } from './marked-copies.ts'
 import type { ReceiptStore } from './receipts.ts'
@@ -14,7 +17,8 @@ test('a copy is locked on every computer until the one that restored it has put 
   const id = await client.createAgent({ name: 'Copy', model: 'built-in/companion', tags })
   /** Each computer has receipts and fences of its own. */
   const computer = (name: string, restored: boolean) => {
-    const receipts = { ids: () => (restored ? ['r'] : []), get: () => ({ target: { agentId: id }, createdAt }) }
+    const receipt = { source: { agentId: 'source' }, target: { agentId: id }, createdAt }
+    const receipts = { ids: () => (restored ? ['r'] : []), get: () => receipt }
     const copies = new MarkedCopies(live, receipts as unknown as ReceiptStore)
     return { copies, fences: new RecoveryFences(`${folder}/${name}.json`, copies.isForeign) }
   }
@@ -42,4 +46,18 @@ test('a copy is locked on every computer until the one that restored it has put 
   await say(id, '!say Here I am.')
   expect(await locked()).toEqual([false, false])
   expect((await client.agents.retrieve(id)).tags).toEqual(['tallowmere-recovery', 'operation-1'])
+})
+
+test('a copy that was opened by hand and has handed over to its own copy is at rest, not waiting to be opened', () => {
+  const ends: Record<string, [string, string]> = { first: ['wren', 'copy'], second: ['copy', 'next'] }
+  const receipts = {
+    ids: () => Object.keys(ends),
+    get: (id: string) => ({ source: { agentId: ends[id]![0] }, target: { agentId: ends[id]![1] }, createdAt: '' }),
+  }
+  const copies = new MarkedCopies({ agentTags: new Map() } as unknown as Live, receipts as unknown as ReceiptStore)
+  const fences = new RecoveryFences(join(temporaryFolder(), 'fences.json'))
+  for (const id of ['copy', 'next']) fences.fenceAgentForRecovery(id)
+  expect(copies.whyLocked('copy', fences)).toBe('copy')
+  fences.unfenceAgentForRecovery('next')
+  expect(copies.whyLocked('copy', fences)).toBe('handed-over')
 })

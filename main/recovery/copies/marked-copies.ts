@@ -9,11 +9,17 @@ import type { ReceiptStore } from './receipts.ts'
 
 const MARK = /(^|-)recovery-inactive$/
 
+interface RestoredCopy {
+  source: string
+  copy: string
+  restoredAt: number
+}
+
 export class MarkedCopies {
   readonly #live: Live
   readonly #receipts: ReceiptStore
-  /** By the receipt's id: the copy, and when it was made. */
-  readonly #restored = new Map<string, readonly [agentId: string, restoredAt: number]>()
+  /** By the receipt's id. */
+  readonly #restored = new Map<string, RestoredCopy>()
 
   constructor(live: Live, receipts: ReceiptStore) {
     this.#live = live
@@ -21,11 +27,14 @@ export class MarkedCopies {
   }
 
   /** Whether it is a copy that was restored elsewhere, or whose restore was cut off before it was done. */
-  isForeign = (agentId: string): boolean => this.#isMarked(agentId) && !this.#restoredHere().has(agentId)
+  isForeign = (agentId: string): boolean => this.#isMarked(agentId) && !this.#restoredHere(agentId)
 
   /** Of a locked companion: what locks it. */
   whyLocked(agentId: string, fences: RecoveryFences): Locked {
-    if (this.#restoredHere().has(agentId)) return 'copy'
+    // A copy that was opened by hand may have handed over to one of its own.
+    const hasSuccessor = this.#receipted().some(({ source, copy }) => source === agentId && !fences.isFenced(copy))
+    if (hasSuccessor) return 'handed-over'
+    if (this.#restoredHere(agentId)) return 'copy'
     if (!this.#isMarked(agentId)) return 'handed-over'
     // Companions of this computer are nobody else's, so no other computer can have restored it.
     const isOurs = fences.isFenced(agentId) || this.#live.settings.getConnectionConfig().backend === 'local'
@@ -39,9 +48,8 @@ export class MarkedCopies {
   async unmarkFreed(fences: RecoveryFences): Promise<void> {
     const marked = [...this.#live.agentTags.keys()].filter(agentId => this.#isMarked(agentId))
     if (marked.length === 0) return
-    const here = this.#restoredHere()
     for (const agentId of marked) {
-      const restoredAt = here.get(agentId)
+      const restoredAt = this.#restoredHere(agentId)?.restoredAt
       if (restoredAt === undefined || fences.isFenced(agentId)) continue
       if (!(await this.#hasSpokenSince(agentId, restoredAt))) continue
       const tags = this.#live.agentTags.get(agentId)!.filter(tag => !MARK.test(tag))
@@ -62,17 +70,21 @@ export class MarkedCopies {
     return [latest?.last_message_at, newest?.date, newest?.created_at].some(date => Date.parse(date ?? '') > time)
   }
 
-  /** When each was restored. A receipt may be long and never changes, so each is read once. */
-  #restoredHere(): Map<string, number> {
+  #restoredHere(agentId: string): RestoredCopy | undefined {
+    return this.#receipted().find(({ copy }) => copy === agentId)
+  }
+
+  /** A receipt may be long and never changes, so each is read once. */
+  #receipted(): RestoredCopy[] {
     for (const id of this.#receipts.ids()) {
       if (this.#restored.has(id)) continue
       try {
-        const { target, createdAt } = this.#receipts.get(id)
-        this.#restored.set(id, [target.agentId, Date.parse(createdAt)])
+        const { source, target, createdAt } = this.#receipts.get(id)
+        this.#restored.set(id, { source: source.agentId, copy: target.agentId, restoredAt: Date.parse(createdAt) })
       } catch {
         // A damaged one tells of no copy.
       }
     }
-    return new Map(this.#restored.values())
+    return [...this.#restored.values()]
   }
 }
