@@ -35,7 +35,7 @@ test('a copy that was opened by hand says what it goes without, and what comes b
     listAgents: () => [sampleAgent('anna', { openedByHand: true })],
   })
   screen.getByText(
-    /no tools, schedules or bots\. Its tools come back.*and hand over.*Schedules and bots don't come along/,
+    /no tools, schedules or bots\. Its tools come back.*and hand over.*Schedules, bots and connectors don't come along/,
   )
   await after(() => show(<ChatDock />))
   screen.getByRole('textbox')

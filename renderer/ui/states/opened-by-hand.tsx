@@ -5,7 +5,7 @@ import { OpenBackups } from './open-backups.tsx'
 
 const WHAT_IS_MISSING = 'This restored copy was opened by hand, so it has no tools, schedules or bots.'
 const WHAT_TO_DO =
-  "Its tools come back through a copy of its own, which keeps all that was said: in Settings → Backups, back it up, restore that backup, and hand over to the new copy with everything approved. Schedules and bots don't come along; set them up again on the new copy."
+  "Its tools come back through a copy of its own, which keeps all that was said: in Settings → Backups, back it up, restore that backup, and hand over to the new copy with everything approved. Schedules, bots and connectors don't come along; set them up again on the new copy."
 
 const useIsOpenedByHand = () =>
   useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.openedByHand === true)
