@@ -556,7 +556,7 @@ async function runCall(
   const finish = async (result: ToolResult, ms?: number) => {
     const isHidden = asked && hidesSecrets(asked, call, result)
     const content = isHidden ? (await ownContext.secrets()).hideIn(result.content) : result.content
-    const noted = repeats.note(call, asked, ownContext, { ...result, content }, ms)
+    const noted = repeats.note(call, asked, { ...result, content }, ms)
     await append(exchange, [toolResult(exchange.store, call, noted)])
   }
   let ready: ReadyCall | Refusal
@@ -572,9 +572,9 @@ async function runCall(
     if (ready.endsTurn) exchange.interrupt()
     return
   }
-  const late = repeats.lateRefusal(call)
-  if (late) return append(exchange, [toolResult(exchange.store, call, failed(late))])
   const { tool, input, context, note } = ready
+  const late = repeats.lateRefusal(call, tool, context)
+  if (late) return append(exchange, [toolResult(exchange.store, call, failed(late))])
   let result: ToolResult
   const began = performance.now()
   exchange.executing(call.id, call.name, true)

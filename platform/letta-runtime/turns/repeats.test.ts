@@ -139,9 +139,9 @@ test.each<[string, (step: number) => Call[], Json]>([
   [
     'adds two lines in turn, many at once',
     () => times(20, [insert('Milk'), insert('Eggs')]).flat(),
-    { memory_insert: 10 },
+    { memory_insert: 2 },
   ],
-  ['adds two lines in turn', step => [edit('# List', `# List\n- ${step % 2 ? 'Milk' : 'Eggs'}`)], { Edit: 8 }],
+  ['adds two lines in turn', step => [edit('# List', `# List\n- ${step % 2 ? 'Milk' : 'Eggs'}`)], { Edit: 2 }],
 ])('a model that %s is told so, and stopped', async (_, answer, counts) => {
   const { end, made, asked } = await play(answer)
   const names = Object.keys(counts)
@@ -176,7 +176,7 @@ test.each([
       const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
       if (repeats.refusal(next, tool, context)) return made
       const text = said.replace(/\w+/g, word => word + word[0]!.repeat(made))
-      repeats.note(next, tool, context, { content: [{ type: 'text', text }] }, 4_000)
+      repeats.note(next, tool, { content: [{ type: 'text', text }] }, 4_000)
     }
   }
   expect([timesMade(command), timesMade(`${command} `), timesMade(command)]).toEqual([31, 31, 30])

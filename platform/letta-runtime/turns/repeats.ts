@@ -3,29 +3,27 @@
 //
 // What counts is whether anything is new, never what a tool is called. News is a call that succeeds in words that had not
 // succeeded in this turn, or whose result has words that no result had, as the next page has; most have a new id or time.
-// - What our own tools have added isn't added again unless it was removed since, and no file is changed again in the same
-//   way unless something else was changed there since. In a chat the same words aren't said again before others.
+// - What our own tools have added isn't added again unless it was removed since, nor to a file that still has it. In a chat
+//   the same words aren't said again before others.
 // - Every other call is made as the model wishes. When the same has come very often without news it is told so, and later
 //   the call isn't made until there are some: one that waits can wait longer, in other words. Text that a tool server may
 //   pass on to people is too much earlier.
 // - Only several answers in a row of which no call is made end the turn.
-import { statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { SENT_IN_PART } from '../channel-reminder.ts'
 import { textOf } from '../store/message-records.ts'
 import type { ToolCallPart } from '../store/store.ts'
 import { fileIn } from '../tools/memory.ts'
 import { pathFrom } from '../tools/places.ts'
-import { type FileMark, isSameMark } from '../tools/plain-file.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
-import { changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
 /** When the same call has come so often without news, the model is told so; from `MOST` on it isn't made. */
 const TOLD = 20
 const MOST = 30
-/** A call that the person has denied counts as so many, and so does one that leaves more of the same each time. */
-const HEAVY = 10
+/** A call that the person has denied counts as so many. */
+const DENIED = 10
 /** The same for text that an unknown tool may pass on to people. */
 const WORDS = 3
 /** So many new words in a result are news; ids and times aren't words. */
@@ -46,6 +44,7 @@ const TOO_OFTEN = `${often('too often')}, so it wasn’t made again. Do somethin
 const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, wait longer within each call; if not, do something else, or tell the person what is in the way.]`
 
 interface Made {
+  first: ToolCallPart
   call: ToolCallPart
   /** The place that it brought something new to: earlier calls there may be made again after it. */
   newIn: string | undefined
@@ -56,8 +55,6 @@ interface Made {
   /** Of an entry: what the tool said of it, with its id. */
   told?: string
   removedBy?: ToolCallPart
-  /** The file that it changed, as it left it. */
-  file?: FileMark | undefined
 }
 
 export class Repeats {
@@ -82,7 +79,6 @@ export class Repeats {
   private answer = 0
   /** Of the running answer: whether people have got a message since each of them was done. */
   private refusals: boolean[] = []
-  private readonly changes = new Set<string>()
   /** The answers in a row of which no call was made. */
   private inVain = { answers: 0, isSaid: true }
 
@@ -132,10 +128,9 @@ export class Repeats {
     const newIn = (place === 'text' || isMessage(call)) && !before ? place : undefined
     if (newIn) this.newThings.set(newIn, this.newThingsIn(newIn) + 1)
     if (tool?.leaves === 'removal') this.remove(call)
-    const { file } = before ?? {}
-    this.made.set(words, { call, newIn, at: this.newThingsIn(place), answer: this.answer, file })
+    const first = before?.first ?? call
+    this.made.set(words, { first, call, newIn, at: this.newThingsIn(place), answer: this.answer })
     this.again.set(words, this.timesOf(words) + (mayTellPeople(call, tool) ? WORDS : 1))
-    if (tool && changesSomething(tool)) this.changes.add(words)
     if (isMessage(call)) {
       this.sent.set(this.chatOf(call), this.sentTo(call) + 1)
       this.unsent.delete(this.chatOf(call))
@@ -163,7 +158,7 @@ export class Repeats {
     const place = this.placeOf(call, tool)
     const isThere = before && place && !before.removedBy && before.at >= this.newThingsIn(place)
     if (isThere && isMessage(call)) return `${SENT_ALREADY}${this.succeeded.has(words) ? ' It has arrived.' : ''}`
-    if (isThere || (before && tool && this.isAsLeft(words, before, call, tool, context))) return DONE_ALREADY
+    if (isThere || (before && isStillThere(call, tool, context))) return DONE_ALREADY
     if (isMessage(call) && this.roomFor(call) <= 0) {
       this.unsent.add(this.chatOf(call))
       return SENT_ENOUGH
@@ -171,35 +166,20 @@ export class Repeats {
     return this.timesOf(words) >= MOST ? TOO_OFTEN : undefined
   }
 
-  /** The same when it is the call's turn: by then those before it in its answer may have left more of the same each time. */
-  lateRefusal(call: ToolCallPart): string | undefined {
-    if (this.timesOf(this.words.get(call)) <= MOST) return undefined
-    this.refusals.push(false)
-    return TOO_OFTEN
-  }
-
-  /** Whether the file that the call would change again is as the same call left it, or is just being changed by it. */
-  private isAsLeft(words: string, before: Made, call: ToolCallPart, tool: Tool, context: ToolContext): boolean {
-    const path = fileOf(call, tool, context)
-    // What else this answer changes isn't known yet.
-    if (!path || [...this.changes].some(change => change !== words)) return false
-    const now = markOf(path)
-    return this.changes.has(words) || (now !== undefined && before.file !== undefined && isSameMark(now, before.file))
+  /** The same when it is the call's turn: one before it in its answer may have added that to a file. */
+  lateRefusal(call: ToolCallPart, tool: Tool, context: ToolContext): string | undefined {
+    const made = this.made.get(this.words.get(call) ?? '')
+    if (!made || made.first === call || !isStillThere(call, tool, context)) return undefined
+    this.refusals.push(this.isTold(made))
+    return DONE_ALREADY
   }
 
   /** The result as the model gets it. `ms`: how long the call itself took; absent when the person denied it. */
-  note(
-    call: ToolCallPart,
-    tool: Tool | undefined,
-    context: ToolContext,
-    result: ToolResult,
-    ms: number | undefined,
-  ): ToolResult {
+  note(call: ToolCallPart, tool: Tool | undefined, result: ToolResult, ms: number | undefined): ToolResult {
     const words = this.words.get(call)
     // The model's own side has made it.
     if (words === undefined) return result
     if (!isMessage(call)) this.waited += ms ?? 0
-    const leavesMore = !result.isError && tool !== undefined && this.markFile(words, call, tool, context)
     const told = JSON.stringify(result.content)
     const made = this.made.get(words)
     if (result.isError) this.forget(words, call, told)
@@ -211,7 +191,7 @@ export class Repeats {
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
-    const times = this.timesOf(words) + (ms === undefined || leavesMore ? HEAVY - 1 : 0)
+    const times = this.timesOf(words) + (ms === undefined ? DENIED - 1 : 0)
     this.again.set(words, times)
     return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
   }
@@ -220,16 +200,6 @@ export class Repeats {
     const known = this.read.size
     for (const [word] of textOf(content).matchAll(WORD)) this.read.add(word)
     return this.read.size >= known + NEWS
-  }
-
-  /** Gives whether the call has made its file longer once more. */
-  private markFile(words: string, call: ToolCallPart, tool: Tool, context: ToolContext): boolean {
-    const made = this.made.get(words)
-    const path = made && fileOf(call, tool, context)
-    if (!path) return false
-    const { file } = made
-    made.file = markOf(path)
-    return file !== undefined && made.file !== undefined && made.file.size > file.size
   }
 
   /** It came to nothing, and may be tried again. */
@@ -262,7 +232,6 @@ export class Repeats {
       : { answers: 0, isSaid: true }
     this.refusals = []
     this.answer++
-    this.changes.clear()
     // Whoever was asked has answered.
     this.newThings.set('question', this.newThingsIn('question') + 1)
     if (this.inVain.answers < MOST_IN_VAIN) return undefined
@@ -292,7 +261,7 @@ export class Repeats {
   /** What people get of it. A file may be another one by now. */
   private messageIn(call: ToolCallPart, cwd: string): unknown[] {
     const { message, media } = call.arguments
-    const file = typeof media === 'string' && media !== '' && [media, `${markOf(pathFrom(cwd, media))?.mtimeNs}`]
+    const file = typeof media === 'string' && media !== '' && [media, changedAt(pathFrom(cwd, media))]
     return [this.chatOf(call), String(message ?? '').trim(), file]
   }
 }
@@ -322,11 +291,26 @@ function fileOf({ arguments: input }: ToolCallPart, { kind, path }: Tool, contex
   return kind === 'edit' && path ? pathFrom(context.cwd, path(input)) : undefined
 }
 
-function markOf(path: string): FileMark | undefined {
+function changedAt(path: string): number | undefined {
   try {
-    return statSync(path, { bigint: true })
+    return statSync(path).mtimeMs
   } catch {
     return undefined
+  }
+}
+
+/** Whether its file has every line that the call would only add. */
+function isStillThere(call: ToolCallPart, tool: Tool | undefined, context: ToolContext): boolean {
+  const { old_string: old = '', text, new_string: next = text } = call.arguments
+  if (!tool || typeof old !== 'string' || typeof next !== 'string' || !next.includes(old)) return false
+  const before = old.split('\n')
+  const added = next.split('\n').filter(line => !before.includes(line))
+  try {
+    const path = fileOf(call, tool, context)
+    const file = path && readFileSync(path, 'utf8')
+    return Boolean(file) && added.every(line => file!.includes(line))
+  } catch {
+    return false
   }
 }
 
