@@ -88,9 +88,10 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     { text: undefined, dice: { emoji: '🎲', value: 4 } },
     { text: undefined, location, venue: { title: 'Café Otter', address: 'Lake Road 1', location } },
     { text: 'Yes', reply_to_message: { message_id: 1, from: { id: bo.id, first_name: 'Bo' }, text: 'Shall "we"?' } },
+    { text: 'What does she mean?', external_reply: { origin }, quote: { text: 'See you there', position: 0 } },
   ])
     phone.write(ana, '', { more })
-  await soon(() => texts('user_message')).toHaveLength(5)
+  await soon(() => texts('user_message')).toHaveLength(6)
   const first = server.write(ana, 'Is it raining?', { channel: plans })
   server.write(ana, `${server.roleMention} well?`, { channel: plans, answers: first })
   server.write(ana, '', { forwards: 'Rain at noon' })
@@ -98,7 +99,7 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
   server.write(ana, '', { forwards: { title: 'Storm', description: 'From six on' } })
   server.write(bo, 'It does')
   server.write(ana, `${server.mention} <@${ana.id}> and <@${bo.id}> know`)
-  await soon(() => texts('user_message')).toHaveLength(11)
+  await soon(() => texts('user_message')).toHaveLength(12)
   const all = (await texts('user_message')).join('\n')
   for (const words of [
     '(A poll: When? – Now – Later)',
@@ -106,6 +107,7 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     '(A place: Café Otter, Lake Road 1, 47.1, 8.5)',
     'forwarded_from="Cleo &lt;3"',
     'reply_to="Bo: Shall &quot;we&quot;?"',
+    'reply_to="Cleo &lt;3: See you there" reply_to_known="no"',
     'reply_to="Ana: Is it raining?">\n@you well?',
     'forwarded_from="another chat">\nRain at noon',
     'forwarded_from="another chat">\n(A card: Storm – From six on)',
@@ -133,9 +135,14 @@ test('a picture that somebody asks about in a group comes along, and a stranger�
   const shown = server.write(ana, 'Look', { channel: plans, file })
   server.write(ana, `${server.mention} whose is it?`, { channel: plans, answers: shown })
   await soon(() => texts('user_message')).toHaveLength(2)
+  // One may also answer it in the bot's own chat.
+  const { photo } = reply_to_message
+  const origin = { type: 'user', sender_user: from }
+  phone.write(ana, 'And whose is this?', { more: { external_reply: { origin, photo } } })
+  await soon(() => texts('user_message')).toHaveLength(3)
   const paths = (await texts('user_message')).map(text => /local_path="([^"]*)"/.exec(text)![1]!)
-  expect(paths.map(path => readFileSync(path, 'utf8'))).toEqual(['A cat', 'A cat'])
-  expect(paths.map(path => STRANGERS_FILE.test(path))).toEqual([true, false])
+  expect(paths.map(path => readFileSync(path, 'utf8'))).toEqual(['A cat', 'A cat', 'A cat'])
+  expect(paths.map(path => STRANGERS_FILE.test(path))).toEqual([true, false, true])
 })
 
 test('forwards come with their comment, links with their address, and all of it says when it was written', async () => {

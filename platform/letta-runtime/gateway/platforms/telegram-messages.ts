@@ -56,7 +56,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     const words = wordsOf(part, me) ?? inWords(part)
     return before && words ? before + between(parts[index - 1]!, part) + words : before + words
   }, '')
-  const files = [...parts.flatMap(filesOf), ...(isDirect ? [] : answeredFiles(message, me))]
+  const files = [...parts.flatMap(filesOf), ...answeredFiles(message, me)]
   if (text === '' && files.length === 0) return null
   return {
     id: String(message.message_id),
@@ -125,9 +125,19 @@ const withAddress = (words = '', entity: MessageEntity) =>
 const nameOf = ({ first_name, last_name }: Pick<User, 'first_name' | 'last_name'>) =>
   [first_name, last_name].filter(Boolean).join(' ')
 
+/** What it answers, perhaps in another chat. In a topic every message counts as a reply to the one that opened it. */
+function answeredBy({ reply_to_message: message, external_reply }: Message, me: UserFromGetMe): Message | undefined {
+  if (message && !message.forum_topic_created) return message
+  if (!external_reply) return undefined
+  const { origin } = external_reply
+  const isOfUser = origin.type === 'user' && origin.sender_user.id !== me.id
+  // Nobody is known by this id.
+  const from = isOfUser ? origin.sender_user : { id: 0, is_bot: false, first_name: sourceOf(origin) }
+  return { ...external_reply, from } as object as Message
+}
+
 function isAddressed(message: Message, me: UserFromGetMe): boolean {
-  const answered = message.reply_to_message
-  if (answered?.from?.id === me.id && !answered.forum_topic_created) return true
+  if (answeredBy(message, me)?.from?.id === me.id) return true
   const text = message.text ?? message.caption ?? ''
   const handle = `@${me.username}`.toLowerCase()
   return (message.entities ?? message.caption_entities ?? []).some(entity => {
@@ -137,24 +147,32 @@ function isAddressed(message: Message, me: UserFromGetMe): boolean {
   })
 }
 
-function answered({ reply_to_message: message, quote }: Message, me: UserFromGetMe): string | undefined {
-  if (!message || message.forum_topic_created) return undefined
-  const words = quote?.text ?? wordsOf(message) ?? (inWords(message) || '(a file)')
+function answered(answer: Message, me: UserFromGetMe): string | undefined {
+  const message = answeredBy(answer, me)
+  if (!message) return undefined
+  const unseen = filesOf(message).length > 0 ? '(a file)' : '(a message)'
+  const words = answer.quote?.text ?? wordsOf(message) ?? (inWords(message) || unseen)
   const { from, sender_chat } = message
   const who = from?.id === me.id ? 'You' : (sender_chat?.title ?? (from ? nameOf(from) : 'Somebody'))
   return `${who}: ${words}`
 }
 
-function whoseIsAnswered({ reply_to_message: message }: Message, me: UserFromGetMe) {
-  if (!message?.from || message.forum_topic_created) return {}
+function whoseIsAnswered(answer: Message, me: UserFromGetMe) {
+  const message = answeredBy(answer, me)
+  if (!message?.from) return {}
   return message.from.id === me.id
     ? { answeredOwnId: String(message.message_id) }
     : { answeredId: String(message.from.id) }
 }
 
-/** Of a group the bot hears only what is meant for it: people show it a picture by answering that with a question. */
-function answeredFiles({ reply_to_message: message }: Message, me: UserFromGetMe): IncomingFile[] {
-  if (!message?.from || message.from.id === me.id) return []
+/**
+ * Of a group the bot hears only what is meant for it, and of other chats nothing: people show it a picture by answering
+ * that with a question. In its own chat it has seen what they answer.
+ */
+function answeredFiles(answer: Message, me: UserFromGetMe): IncomingFile[] {
+  const message = answeredBy(answer, me)
+  const isSeen = answer.chat.type === 'private' && !answer.external_reply
+  if (!message?.from || message.from.id === me.id || isSeen) return []
   return filesOf(message as Message).map(file => ({ ...file, ownerId: `${message.from!.id}` }))
 }
 
