@@ -225,7 +225,7 @@ test.each([
 test('the marks in a long answer lead to its sources, and all of these are listed below it', async () => {
   const [a, b] = ['https://a.example', 'https://b.example']
   const rest = 'And so on, for a while.\n\n'.repeat(200)
-  const text = `It is so [1][2], says [the paper][2], not [3].\n\n${rest}- [1]: ${a}\n- [2]: ${b} "The paper"\n- [3]: Ana`
+  const text = `It is so [1][2], says [the paper][2], not [3].\n\n${rest}- [1]: ${a}\n- [2]: <${b}> "The paper"\n- [3]: Ana`
   const { container } = await show({ kind: 'assistant', key: 'a', text })
   expect(container.querySelector('p')!.textContent).toBe('It is so [1][2], says the paper, not [3].')
   const links = [...container.querySelectorAll('a')].map(link => [link.textContent, link.getAttribute('href')])
