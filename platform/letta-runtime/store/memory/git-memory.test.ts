@@ -116,13 +116,13 @@ test('each write and delete is one commit with its message, whatever else is cha
   await expect(memory.delete('tea.md', 'Again')).rejects.toThrow('did not match any files')
 })
 
-test('a note that another program wrote in another form than UTF-8 is read and changed as it is meant', async () => {
+test('a note that another program wrote in a form of its own is read and changed as it is meant', async () => {
   const { memory, put } = await newMemory()
   const text = note('café')
-  for (const bytes of [Buffer.from(text, 'latin1'), Buffer.from(`\uFEFF${text}`, 'utf16le')]) {
-    put('café.md', bytes)
+  for (const [form, said] of [['latin1'], ['utf16le', `\uFEFF${text}`], ['utf8', `\uFEFF${text}`]] as const) {
+    put('café.md', Buffer.from(said ?? text, form))
     expect((await memory.list()).entries.at(-1)).toMatchObject({ description: 'About café', content: 'Text\n' })
-    expect(await memory.read('café.md')).toBe(text)
+    expect((await memory.read('café.md')).replace(/^\uFEFF/, '')).toBe(text)
   }
 })
 

@@ -26,7 +26,7 @@ export interface FrontMatter {
 
 /** The fields between two lines of "---" at the very start; null when the text has none. */
 export function frontMatter(text: string): FrontMatter | null {
-  const match = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
+  const match = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
   if (!match) return null
   const fields = Object.fromEntries(frontFields(match[1]!))
   return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, '') }
