@@ -1,12 +1,24 @@
 // Where each chat's replies run: what the person chose, how the last one was taken, and who was last seen at it.
 import { isDeepStrictEqual } from 'node:util'
-import type { ExecutionState, ExecutionTarget, PendingDelivery } from '../../bridge/records/execution.ts'
+import type {
+  ExecutionObservation,
+  ExecutionState,
+  ExecutionTarget,
+  PendingDelivery,
+} from '../../bridge/records/execution.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { judgeOwner } from './owner/owner-evidence.ts'
+import { isApplication, judgeOwner } from './owner/owner-evidence.ts'
 import { isExecutionTarget, readStoredStates } from './stored-states.ts'
 
 const FRESH_MS = 30_000
+
+/** The one that took the last reply. Whenever its network was gone for a moment, it has a new connection. */
+const isChosenComputer = ({ provenance, selected }: ExecutionState, { deviceId, connectionId }: ExecutionObservation) =>
+  provenance === 'selected' &&
+  selected.kind === 'computer' &&
+  selected.deviceId === deviceId &&
+  !isApplication(connectionId)
 
 type Patch = { [Field in keyof ExecutionState]?: ExecutionState[Field] | undefined }
 
@@ -91,7 +103,13 @@ export class ExecutionStates {
     if (verdict.kind === 'outdated') return state
     if (verdict.revision !== undefined) this.#remoteRevisions.set(chatId, verdict.revision)
     if (verdict.kind !== 'confirmed') return this.#update(chatId, { status: verdict.kind, detail: verdict.detail })
-    return this.#update(chatId, { status: 'confirmed', observed: verdict.observed, detail: undefined })
+    const { observed } = verdict
+    return this.#update(chatId, {
+      status: 'confirmed',
+      observed,
+      detail: undefined,
+      ...(isChosenComputer(state, observed) && { selectedConnectionId: observed.connectionId }),
+    })
   }
 
   /** The last reply was taken by this application's own runtime. */

@@ -137,6 +137,9 @@ test('the status of a conversation names who runs it, frees it and never counts 
   await report('app-server-2', { state: 'IDLE' })
   const held = await status()
   expect(held).toMatchObject({ state: 'IDLE', active_run_ids: [], active_harness: { connection_id: 'app-server-2' } })
+  // A listener's network was gone for a moment.
+  await report('conn-2', { state: 'RUNNING' })
+  expect((await report('conn-3', { state: 'RUNNING' })).status).toBe(200)
   cloud.setRuntimeStatus(agent, 'default', null)
   const free = await status()
   expect(free.active_harness).toBeNull()

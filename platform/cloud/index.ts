@@ -85,6 +85,8 @@ export async function startCloud(options: CloudOptions = {}) {
     /** Lists a computer with another version, such as one that is too old. */
     setComputerVersion: (deviceId: string, version: string, account = DEFAULT_ACCOUNT) =>
       service.account(account).computers.setVersion(deviceId, version),
+    /** Ends a computer's connection, as a network does that is gone for a moment. */
+    dropComputer: (deviceId: string, account = DEFAULT_ACCOUNT) => service.account(account).computers.drop(deviceId),
     /** Who runs a conversation, as if a runtime had reported it; null frees it. */
     setRuntimeStatus: (
       agent: string,

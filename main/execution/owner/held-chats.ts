@@ -14,7 +14,7 @@ import {
 } from './owner-evidence.ts'
 
 const APART_MS = 120_000
-const LOOK_MS = 30_000
+const LOOK_MS = 5000
 
 export class HeldChats {
   readonly #execution: ExecutionFacts

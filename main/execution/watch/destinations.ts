@@ -12,7 +12,6 @@ import type { ExecutionBase } from '../execution-base.ts'
 import type { MoveChange, MoveRecord } from '../moves/move-records.ts'
 import type { Moves } from '../moves/moves.ts'
 import {
-  type ConversationStatus,
   harnessConnection,
   harnessName,
   isReplying,
@@ -105,15 +104,16 @@ export class Destinations {
     const place = { connectionId, name: harnessName(entry), isSandbox: isSandbox(entry) }
     if (messageId) {
       this.#reach(chatId, scope, place, 'delivery', () => pending()?.clientMessageId === messageId)
-    } else if (waitsForPermission(entry) || this.#isLeftThere(chatId, entry, connectionId)) {
+    } else if (waitsForPermission(entry) || (isReplying(entry) && this.#wasSentTo(chatId, connectionId))) {
+      // Also one that goes on there though its line was lost, or this application has ended since.
       this.#reachQuestion(chatId, scope, place)
     }
   }
 
-  /** A reply that was begun from here goes on there, though its line was lost or this application has ended since. */
-  #isLeftThere(chatId: string, entry: ConversationStatus, connectionId: string): boolean {
+  /** The chat's last message. */
+  #wasSentTo(chatId: string, connectionId: string): boolean {
     const { provenance, selectedConnectionId } = this.#execution.states.getExecutionState(chatId)
-    return isReplying(entry) && provenance === 'selected' && selectedConnectionId === connectionId
+    return provenance === 'selected' && selectedConnectionId === connectionId
   }
 
   /** For a reply of this application at another place that leaves a question open: it is put to the person again at once. */
@@ -268,8 +268,8 @@ export class Destinations {
     live.stopRemoteHelperObserver(chatId)
     // A reply whose line was lost is found again.
     const lost = live.turns.get(chatId)
-    const isSame = lost?.executionConnectionId === connectionId && !lost.submissionUnknown
-    if (lost?.handoffBlocked && isSame) this.#execution.letGo(lost)
+    const isLost = lost?.handoffBlocked && !lost.submissionUnknown
+    if (isLost && this.#wasSentTo(chatId, connectionId)) this.#execution.letGo(lost)
     destination.tell({ phase: 'attached' })
     this.#execution.announce(chatId)
     void attachment.forward({

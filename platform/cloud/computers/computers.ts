@@ -87,6 +87,10 @@ export class Computers {
     this.#put({ ...computer, metadata: { ...computer.metadata, lettaCodeVersion } })
   }
 
+  drop(deviceId: string): void {
+    this.#links.get(this.device(deviceId).connectionId ?? '')?.end()
+  }
+
   #enter({ device_id, name, working_directory, version }: z.output<typeof registration>, link: ListenerLink): void {
     const at = this.#now()
     const known = this.#computers.find(({ deviceId }) => deviceId === device_id)

@@ -44,9 +44,11 @@ const FREE: Omit<Activity, 'last_activity_at'> = {
 
 const isBusy = ({ state, active_run_ids }: Activity) => state !== 'IDLE' || active_run_ids.length > 0
 
-/** An application's own runtime has a new connection after each start, and what it ran before has ended with it. */
-const isSame = (a: Harness, b: Harness) =>
-  a.connection_id === b.connection_id || (a.device_id === b.device_id && isOwnRuntime(a) && isOwnRuntime(b))
+/**
+ * A device has one listener, and an application its own runtime. Either has a new connection after each start, and a
+ * listener whenever its network was gone for a moment: its reply goes on meanwhile.
+ */
+const isSame = (a: Harness, b: Harness) => a.device_id === b.device_id && isOwnRuntime(a) === isOwnRuntime(b)
 
 const isOwnRuntime = ({ connection_id }: Harness) => connection_id.startsWith('app-server')
 

@@ -112,6 +112,19 @@ test('a question at another place is put to whoever opens the chat or writes in 
   sent(await send(agentId, '!say Free.'))
 })
 
+test('a reply outlives the moment in which its computer is offline', async () => {
+  const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil } = await placesFixture()
+  const desk = await computer()
+  await move(desk.placeId)
+  sent(await send(agentId, '!say Half\n!pause 9000\n!say more.'))
+  await passUntil(() => expect(said()).toEqual(['Half']), 50)
+  cloud.dropComputer(desk.deviceId)
+  // It is found again under the new connection, while it still runs.
+  await passUntil(() => expect(live.destinationWatch(chatId)?.running).toBe(true), 1000)
+  expect([eventsOf('turn.detached').length, live.isHeld(chatId)]).toEqual([1, false])
+  await passUntil(() => expect(said()).toEqual(['Halfmore.']), 50)
+})
+
 test('a reply that goes on at another place without its line is shown and stopped here, and asks again once the person wants it to', async () => {
   const fixture = await placesFixture({ permissionMode: 'unrestricted' })
   const { agentId, chatId, cloud, computer, move, send, state, road, live, settings, eventsOf, execution } = fixture
