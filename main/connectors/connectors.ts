@@ -99,8 +99,8 @@ export function openConnectors(around: ConnectorSurroundings) {
     },
 
     async testConnector(id: string): Promise<ConnectorTool[]> {
-      const stored = list.existing(id)
-      return describeTools(list, stored, await pool.currentTools(stored))
+      const tools = await pool.currentTools(id, () => list.existing(id))
+      return describeTools(list, list.existing(id), tools)
     },
 
     async signInConnector(id: string): Promise<void> {

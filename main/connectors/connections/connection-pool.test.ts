@@ -166,7 +166,7 @@ test('a call runs on when another one fails, when the sign-in is renewed and whe
 })
 
 test('a test asks the server though it is connected, and gives up a connection that fails or stays silent', async () => {
-  const { connectors, client, id, clock, tool } = scripted()
+  const { connectors, client, id, change, clock, tool } = scripted()
   const echo = await tool('echo')
   const opened = () => client.connects.length
   client.refresh = signal =>
@@ -192,9 +192,13 @@ test('a test asks the server though it is connected, and gives up a connection t
   await echo.call()
   expect(opened()).toBe(2)
 
-  client.refresh = () => Promise.reject(new Error('HTTP status 503'))
+  client.refresh = async () => {
+    // The person gives it another key while it is asked.
+    change(id, { headers: { 'X-Own': '2' } })
+    throw new Error('HTTP status 503')
+  }
   await connectors.testConnector(id)
-  expect(opened()).toBe(3)
+  expect(client.connects.slice(2)).toMatchObject([{ config: { headers: { 'X-Own': '2' } } }])
   client.beforeConnect = () => Promise.reject(new Error('HTTP status 503'))
   await expect(connectors.testConnector(id)).rejects.toThrow('HTTP status 503')
 })

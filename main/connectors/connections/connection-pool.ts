@@ -97,10 +97,10 @@ export class ConnectionPool {
     }
   }
 
-  /** Asks the server anew, however lately it answered. */
-  async currentTools(stored: StoredConnector): Promise<ToolServerTool[]> {
-    const known = this.#live.get(stored.id)?.server
-    const server = await this.connection(stored)
+  /** Asks the server anew, however lately it answered. The person may change the connector meanwhile. */
+  async currentTools(id: string, find: () => StoredConnector): Promise<ToolServerTool[]> {
+    const known = this.#live.get(id)?.server
+    const server = await this.connection(find())
     // One that was opened just now has asked.
     if (server !== known) return server.tools
     const { clock } = this.#needs
@@ -111,9 +111,9 @@ export class ConnectionPool {
       const isSilent = messageOf(error) === NO_ANSWER
       // A program that works on a call may answer nothing else meanwhile.
       const isAtWork = isSilent && this.#calls.has(server)
-      if (!isAtWork && this.#live.get(stored.id)?.server === server) await this.#retire(stored.id)
+      if (!isAtWork && this.#live.get(id)?.server === server) await this.#retire(id)
       if (isSilent) throw new ConnectorFailure(NO_ANSWER)
-      return (await this.connection(stored)).tools
+      return (await this.connection(find())).tools
     }
   }
 
