@@ -43,14 +43,19 @@ interface Schema {
   enum?: unknown[]
 }
 
-/** The name of a field for files or folders. Only a tool that has one is told any. */
+/** The name of a field for files or folders. Without one, a tool is told of a file only by what can't be anything else. */
 const PLACES = /"(?:\w*(?:path|(?<!pro)file|folder|directory)\w*|\w*dir|cwd|source|destination)":/i
+
+const isLikePath = (text: string) => /^[.~]|[\\/]/.test(text) && !/\s/.test(text)
 
 const isToldPlaces = ({ parameters }: Tool) => !parameters?.properties || PLACES.test(JSON.stringify(parameters))
 
 /** A program looks for a relative path in a folder of its own, and a link may lie there. */
-export const isUnclear = (tool: Tool, input: Input) =>
-  tool.changesFiles === true && isToldPlaces(tool) && namesIn(input, tool.parameters).some(name => !isFullPath(name))
+export function isUnclear(tool: Tool, input: Input): boolean {
+  if (tool.changesFiles !== true) return false
+  const names = namesIn(input, tool.parameters).filter(name => !isFullPath(name))
+  return isToldPlaces(tool) ? names.length > 0 : names.some(isLikePath)
+}
 
 /** The files that a call names without a doubt. */
 export const pathsIn = (input: Input) => textsIn(input).filter(isFullPath)
