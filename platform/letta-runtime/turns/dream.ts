@@ -1,7 +1,7 @@
 // Dreaming: a helper reads what was said lately and keeps in the memory what will matter. It works beside the chat,
 // which stays idle.
 
-import { DREAM_PREFIX } from '../../../ground/dream-commit.ts'
+import { DREAM_PREFIX, isDream } from '../../../ground/dream-commit.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
@@ -110,11 +110,11 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
   const task = isChecked
     ? 'Then write down each change that your memory needs, and why: the file, the old text and the new. Change nothing yet: another pass checks your list first.'
     : 'Then say in one or two sentences what you changed.'
-  const latestNote = () =>
-    store
-      .memory(agent.id)
-      .history({ limit: 1 })
-      .then(([latest]) => latest?.sha)
+  /** By a reflection: what is noted in the chats meanwhile says nothing of this one. */
+  const latestNote = async () => {
+    const commits = await store.memory(agent.id).history({ limit: 100 })
+    return commits.find(({ message }) => isDream(message))?.sha
+  }
   const before = await latestNote()
   const reflect = async (said: string) => {
     const report = await pass(

@@ -124,15 +124,20 @@ test('a reflection reads all that was said, in pieces, and goes on after the nex
 test.each([
   ['notes and goes in circles over', [1, 1, 1]],
   ['only goes in circles over', [1, 2, 3]],
+  ['goes in circles, while somebody else notes something, over', [1, 2, 3]],
   ['is refused', [1, 2, 3]],
 ])('a reflection that %s what it reads goes on behind it', async (how, failures) => {
   const read = new Set<string>()
   const { url } = await playProvider({
     '/v1/models': listOf('large'),
-    '/chat/completions'({ text }) {
+    async '/chat/completions'({ text }) {
       if (!text.includes('Reflect on the conversation')) return says('I see.')
       const facts = (text.match(/fact-\d/g) ?? []).join(' ')
       read.add(facts)
+      if (how.includes('while') && !text.includes('"role":"tool"')) {
+        const note = { path: 'tea.md', content: `---\nname: tea\ndescription: Tea\n---\n${Math.random()}` }
+        await client.request('write_memory_file', { agent_id: chat.agent_id, ...note, commit_message: 'Tea' })
+      }
       if (!facts.includes('fact-1')) return says('Noted.')
       if (how === 'is refused') return refusal(400, 'The response was filtered.')
       const note = chatCall('', 'memory_insert', { path: 'facts.md', text: 'Known.', description: 'Facts' })
