@@ -51,7 +51,9 @@ export async function chooseDestination(
 async function assertNothingRuns({ live, localRecovery }: DestinationNeeds): Promise<void> {
   const waitMs = Math.min(START_PATIENCE_MS, localRecovery.patienceMs)
   if (await live.running.restsWithin(waitMs, undefined, passingWork.signal)) return
-  throw new Error(`${BUSY} Nothing was restored. Try again once they have ended.`)
+  throw new Error(
+    `${BUSY} Nothing was restored. Try again once they have ended; one may be waiting for your permission.`,
+  )
 }
 
 type OnAllocated = (id: string) => void
