@@ -322,9 +322,16 @@ export interface Memory {
   read(path: string): Promise<string>
   /**
    * Commits with exactly this message; without one the file only comes back to a clean state. `before`: as the caller knows
-   * the file, null for none; both fail with `ChangedMeanwhile` when it is another by now.
+   * the file, null for none; both fail with `ChangedMeanwhile` when it is another by now. `makesIndexes`: a new folder gets
+   * the index that it needs, where it would be refused otherwise.
    */
-  write(path: string, content: string, commitMessage?: string, before?: string | null): Promise<void>
+  write(
+    path: string,
+    content: string,
+    commitMessage?: string,
+    before?: string | null,
+    makesIndexes?: boolean,
+  ): Promise<void>
   delete(path: string, commitMessage?: string, before?: string | null): Promise<void>
   history(query: { limit: number; path?: string }): Promise<MemoryCommit[]>
   fileAt(path: string, ref: string): Promise<string | null>

@@ -187,6 +187,9 @@ test('a note is written anew or deleted only by who knows what others have added
   await one('memory_insert', { path: 'people/leo.md', text: '# Leo\n\n## Food\nC# is no food.' })
   expect(await memory.read('people/leo.md')).toMatch(/^description: Leo Food C# is no food.$/m)
   expect(await memory.read('people/MEMORY.md')).toBe('# people\n')
+  await expect(one('memory_insert', { path: 'a/b/c/d', text: 'Deep' })).rejects.toThrow('3 folders deep')
+  expect(await one('Memory', { path: 'a' })).toContain('There is no file')
+  expect(await memory.status()).toBe('clean')
   await expect(one('memory_rethink', { path: 'people/MEMORY.md', delete: 'true' })).rejects.toThrow(
     /still there.*\n\nNothing was changed\.$/,
   )

@@ -312,18 +312,6 @@ const unchanged = (error: unknown) =>
     ? error
     : new Error(`${failureText(error).split('\n\n')[0]}\n\nNothing was changed.`)
 
-/** A new folder begins with its index. */
-async function makeIndexes(file: string, context: ToolContext): Promise<void> {
-  const folders = file.split('/').slice(0, -1)
-  // An older memory has none.
-  if (folders.length === 0 || folders[0] === 'skills' || (await existing('MEMORY.md', context)) === null) return
-  for (const [depth, name] of folders.entries()) {
-    const index = `${folders.slice(0, depth + 1).join('/')}/MEMORY.md`
-    if (index === file || (await existing(index, context)) !== null) continue
-    await context.memory.write(index, `# ${name}\n`, `${context.commitPrefix}Begin ${index}`, null)
-  }
-}
-
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
 async function save(
   file: string,
@@ -341,8 +329,7 @@ async function save(
   const content = secrets.restore(withBeginning(text, before ?? ''), before ?? '', known, true)
   secrets.refuseNames(content, words => known.includes(words))
   try {
-    if (before === null) await makeIndexes(file, context)
-    await context.memory.write(file, content, message(input, `Update ${file}`, context), before)
+    await context.memory.write(file, content, message(input, `Update ${file}`, context), before, true)
   } catch (error) {
     if (error instanceof ChangedMeanwhile) throw error
     const back = before === null ? context.memory.delete(file) : context.memory.write(file, before, undefined, content)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
 import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
@@ -25,7 +25,7 @@ import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
 import { memoryPaths, textOf, wordsOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
-import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
+import { memoryLimits, missingIndexes, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
 export interface GitMemoryOptions {
   agentId: string
@@ -75,7 +75,13 @@ export class GitMemory implements Memory {
     }
   }
 
-  write(path: string, content: string, commitMessage?: string, known?: string | null): Promise<void> {
+  write(
+    path: string,
+    content: string,
+    commitMessage?: string,
+    known?: string | null,
+    makesIndexes = false,
+  ): Promise<void> {
     return this.#atWork(async () => {
       if (!(await isRepository(this.folder))) await this.create([])
       const target = await this.#inside(path)
@@ -84,10 +90,13 @@ export class GitMemory implements Memory {
       try {
         if (commitMessage === undefined) return await this.#put(target, content)
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
-        const problems = problemsOfWrite(path, content, await this.#keptPaths(), memoryLimits(config))
+        const kept = await this.#keptPaths()
+        const indexes = makesIndexes ? missingIndexes(path, kept) : []
+        const problems = problemsOfWrite(path, content, new Set([...kept, ...indexes]), memoryLimits(config))
         if (problems.length > 0) await this.#put(target, content)
         refuse(problems)
         await this.#refuseBothVersions(path, content)
+        for (const index of indexes) await this.#makeIndex(index, commitMessage)
         await this.#commit(path, commitMessage, { before, after: content })
       } finally {
         await this.#options.changed?.([path])
@@ -304,6 +313,14 @@ export class GitMemory implements Memory {
     } finally {
       await rm(this.#unfinished, { force: true })
     }
+  }
+
+  /** One that somebody has begun is taken as it is. */
+  async #makeIndex(path: string, message: string): Promise<void> {
+    const before = await readFile(await this.#inside(path)).catch(nullWhenMissing)
+    const after = before ? saidIn(before) : `# ${basename(dirname(path))}\n`
+    await this.#commit(path, message, { before, after })
+    await this.#options.changed?.([path])
   }
 
   /** Commits this one file as it lies there, or is gone, whatever else is staged or changed. */

@@ -54,12 +54,19 @@ export function problemsOfWrite(
     if (!front?.fields.name) problems.push(`${path} needs a name in its front matter.`)
     if (!front?.fields.description) problems.push(`${path} needs a description in its front matter.`)
   }
-  for (const folder of folders) {
-    const index = `${folder}/MEMORY.md`
-    const isNew = ![...paths].some(other => other.startsWith(`${folder}/`))
-    if (isNew && path !== index) problems.push(`The new folder ${folder} needs an index of its own first: ${index}.`)
-  }
+  for (const index of missingIndexes(path, paths))
+    problems.push(`The new folder ${posix.dirname(index)} needs an index of its own first: ${index}.`)
   return problems
+}
+
+/** Those of the new folders that this file would begin, the highest first. */
+export function missingIndexes(path: string, paths: ReadonlySet<string>): string[] {
+  if (!path.endsWith('.md') || isSkill(path) || !paths.has('MEMORY.md')) return []
+  const isNew = (folder: string) => ![...paths].some(other => other.startsWith(`${folder}/`))
+  return foldersOf(path)
+    .filter(isNew)
+    .map(folder => `${folder}/MEMORY.md`)
+    .filter(index => index !== path)
 }
 
 export function problemsOfDelete(path: string, paths: ReadonlySet<string>): string[] {
