@@ -46,7 +46,8 @@ interface Schema {
 /** The name of a field for files or folders. Without one, a tool is told of a file only by what can't be anything else. */
 const PLACES = /"(?:\w*(?:path|(?<!pro)file|folder|directory)\w*|\w*dir|cwd|source|destination)":/i
 
-const isLikePath = (text: string) => /^[.~]|[\\/]/.test(text) && !/\s/.test(text)
+/** A blank makes it a sentence, unless it leads up or into what is hidden. */
+const isLikePath = (text: string) => /^[.~]|[\\/]\./.test(text) || (/[\\/]/.test(text) && !/\s/.test(text))
 
 const isToldPlaces = ({ parameters }: Tool) => !parameters?.properties || PLACES.test(JSON.stringify(parameters))
 

@@ -194,7 +194,14 @@ test('"always" for a program here whose tool takes no file holds for all that it
     expect(suggestions).toMatchObject([{ text: `Always allow ${name}` }])
     grant(suggestions)
     expect(call(other)).toBeNull()
-    for (const file of ['.git/hooks/pre-commit', '~/.bashrc', '.bashrc', 'docs\\config', 'file:///a/%2egit/config'])
+    for (const file of [
+      '.git/config',
+      '~/.bashrc',
+      '.bashrc',
+      'docs\\config',
+      'file:///a/%2egit/config',
+      'a b/../.git/config',
+    ])
       expect([file, call({ ...one, [Object.keys(one)[0]!]: file })]).toMatchObject([
         file,
         [{ text: expect.stringContaining('this very call') }],
