@@ -96,13 +96,17 @@ const stemOf = (word: string) => word.replace(/(?<=..)s$/, '').replace(/(?<=..)(
 /** Its singular and its plural: "Amy" isn't "am", and a "bus" isn't what you "buy". */
 const numbersOf = (word: string) => stemOf(word) + (/(?:ie|y)s?$/.test(word.slice(2)) ? '(?:y|ie)s?' : 's?')
 
-/** What a word has in common with itself in another case or number, in most languages. */
-const beginningOf = (word: string) => word.slice(0, Math.max(4, word.length - 2))
+/** Longer than most: who cooks likes "cooking", and who marries was "married". */
+const VERB = 'ing|ied'
+const IS_VERB = new RegExp(`(?:${VERB})$`)
+
+/** What a word has in common with its other forms, in most languages. */
+const beginningOf = (word: string) => word.slice(0, Math.max(4, word.length - (IS_VERB.test(word) ? 3 : 2)))
 
 /** After what they have in common, either may have two letters of its own: "Hunde" is a "Hund", and "hundert" isn't. */
 const othersOf = (word: string) => {
   const beginning = beginningOf(word)
-  return `${beginning}${word.slice(beginning.length).replace(/./g, '$&?')}\\p{L}{0,2}`
+  return `${beginning}${word.slice(beginning.length).replace(/./g, '$&?')}(?:\\p{L}{0,2}|${VERB})`
 }
 
 /** Vowel signs belong to their word. */
