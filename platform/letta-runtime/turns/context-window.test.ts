@@ -454,3 +454,17 @@ test.each([
     expect(await client.history(chat)).toContainEqual(expect.objectContaining({ content: said }))
   },
 )
+
+test('a server that doesn’t tell its size has shown it with the first answer that filled it', async () => {
+  const { client, chatWith } = await connected('openai-compatible', '', {
+    '/v1/models': listOf('small'),
+    '/chat/completions'(asked) {
+      const prompt_tokens = tokensOf(asked)
+      if (prompt_tokens < 2_000) return says('Hello!')
+      const usage = { prompt_tokens, completion_tokens: 4_096 - prompt_tokens }
+      return chunks(piece({ reasoning_content: 'Hm. ' }), piece({}, 'length'), { choices: [], usage })
+    },
+  })
+  expect(textOf(await client.say(await chatWith('small'), 'Hello'))).toContain('Hello!')
+  expect(await listed(client)).toEqual(['small 4096'])
+})

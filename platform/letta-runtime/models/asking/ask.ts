@@ -52,6 +52,9 @@ const MOST_REFUSED = 200
 const FULL = 0.95
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
+/** Whether so many tokens are a context's size: people set round ones, and a server may stop a few before it. */
+const isSize = (tokens: number) => tokens > 1_000 && (tokens + 4) % 1_024 < 8
+
 const BROKEN_OFF =
   /stream ended|could not parse|not valid JSON|in JSON at|unfinished tool call|finish_reason: error|server-sent event/i
 
@@ -228,8 +231,9 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const failure = failureIn(answer, wire, calls, question)
   if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   remember(question)
+  const isFull = failure !== undefined && (await lackedRoom(question, read + output))
   // What somebody has read stays, though it has no end.
-  if (failure && content.every(isSilent) && (await lackedRoom(question, read + output)))
+  if (isFull && content.every(isSilent))
     throw new TooLong(failure.message, { why: '', size: undefined, needed: undefined })
   if (failure && content.some(({ type }) => type === 'toolCall')) {
     yield { type: 'whole', content: cutOffCalls(content), api: model.api, cutOff: failure.message }
@@ -255,6 +259,8 @@ async function lackedRoom({ list, name, request }: Question, taken: number): Pro
   const before = known.window(name)
   // It may have loaded the model for this very question, and with less than that takes.
   if (server) await list.look(true)
+  // Many at home tell it by nothing else.
+  if (!known.listed(name).window && isNearby(list.address) && isSize(taken)) known.learn(name, { window: taken })
   const window = known.window(name)
   return taken > window * FULL && (window < before || estimateMessages(request.messages) > window / 3)
 }
