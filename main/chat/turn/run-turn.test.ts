@@ -241,9 +241,9 @@ test('a message of uncertain fate is held on Ruror Oviva, never sent again, and 
   await eventually(() => expect(states().join()).toBe('connecting,ready,connecting,ready'))
   // The dead runtime's claim lapses.
   cloud.setRuntimeStatus(agentId, 'default', null)
-  for (const ms of [30_000, 100_000]) {
+  for (const ms of [5000, 100_000]) {
     clock.advance(ms)
-    await eventually(() => expect(clock.waits).toContain(30_000))
+    await eventually(() => expect(clock.waits).toContain(5000))
   }
   expect(eventsOf('turn.finished')).toHaveLength(1)
   clock.advance(30_000)

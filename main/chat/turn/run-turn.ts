@@ -47,6 +47,8 @@ export async function runTurn(
   if (reply.failure && live.connection.cloudLink && isHandoffError(reply.failure)) {
     blockHandoffControls(execution, turn, MOVED_ON)
   }
+  // What held it is settled, unless the companion has moved on by itself.
+  if (reply.hasResult && !reply.failure && !turn.nativeTeleportPending) turn.handoffBlocked = false
   turn.finish(turn.lostBecause ?? reply.failure)
 }
 

@@ -32,11 +32,11 @@ export async function inspectNativeTeleport(execution: Execution, turn: Turn, co
     const move = moves.records.recordObservedMove(chatId, receipt)
     if (move.phase === 'unobserved') execution.destinations.leaveEarlier(move)
     moves.publish(chatId)
+    turn.nativeTeleportPending = true
     if (receipt.status === 'completed') {
       blockHandoffControls(execution, turn, ARRIVED, 'moving')
       return
     }
-    turn.nativeTeleportPending = true
     if (move.initiatedBy === 'agent' && moveInFlight(move.phase)) moves.watchMove(move)
     turn.setActivity(UNDER_WAY, 'moving')
   } catch (error) {

@@ -125,6 +125,20 @@ test('a reply outlives the moment in which its computer is offline', async () =>
   await passUntil(() => expect(said()).toEqual(['Halfmore.']), 50)
 })
 
+test('a reply is over when its computer says so, also one that had slept', async () => {
+  const { agentId, chatId, cloud, computer, move, send, said, live, finished, passUntil } = await placesFixture()
+  const desk = await computer()
+  await move(desk.placeId)
+  sent(await send(agentId, '!say Half\n!pause 4000\n!say more.'))
+  await passUntil(() => expect(said()).toEqual(['Half']), 50)
+  // From a computer that sleeps the service hears nothing.
+  cloud.setRuntimeStatus(agentId, 'default', null)
+  await passUntil(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true), 3000)
+  expect((await finished(chatId)).error).toBeUndefined()
+  expect([said(), live.isHeld(chatId)]).toEqual([['Halfmore.'], false])
+  sent(await send(agentId, '!say Next.'))
+})
+
 test('a reply that goes on at another place without its line is shown and stopped here, and asks again once the person wants it to', async () => {
   const fixture = await placesFixture({ permissionMode: 'unrestricted' })
   const { agentId, chatId, cloud, computer, move, send, state, road, live, settings, eventsOf, execution } = fixture
