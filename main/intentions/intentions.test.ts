@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { eventually } from '../../platform/eventually.fixture.ts'
+import { startModelServer } from '../../platform/model-server.fixture.ts'
 import { listConversationPreviews } from '../chat/history/chat-previews.ts'
 import { loadHistory } from '../chat/history/history.ts'
 import { stopTurn } from '../chat/turn/stop-turn.ts'
@@ -149,6 +150,22 @@ test('while the runtime is away nothing is asked and nothing warned of, and then
   expect(await view()).toMatchObject({ status, items: [{ dispatch: 'not-requested', attemptCount: 0 }] })
   await intentions.tickIntentions()
   expect(await view()).toMatchObject({ status, items: [{ dispatch: 'delivered', attemptCount: 1 }] })
+})
+
+test('a check-in that finds no network waits for it', async () => {
+  const room = await roomFixture()
+  const connect = (baseUrl: string) =>
+    room.live.control.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl } })
+  await connect('http://away.invalid/v1')
+  await room.client.agents.update(room.wren, { model: 'openai-compatible/large' })
+  await room.switchOn()
+  await room.keepDue('The interview')
+  const pass = room.intentions.tickIntentions()
+  const activity = () => room.eventsOf('turn.activity').at(-1)?.activity
+  await expect.poll(activity, { timeout: 10_000 }).toBe('Waiting for the network')
+  await connect((await startModelServer(() => 'How was it?')).url)
+  await pass
+  expect((await room.view()).items).toMatchObject([{ dispatch: 'delivered', attemptCount: 1 }])
 })
 
 test('a check-in waits while a schedule has the companion at work', async () => {

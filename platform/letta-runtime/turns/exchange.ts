@@ -353,7 +353,7 @@ async function answerWithRetries(exchange: Exchange) {
       const loads = () => {
         if (isLoading) return
         isLoading = true
-        if (error instanceof ModelFailure && error.isOffline) tellRetry(exchange, 0, error)
+        if (error instanceof ModelFailure && error.isOffline) tellRetry(exchange, 0, error, 'Waiting for the network')
         else tellLoading(exchange)
       }
       if (await waitedForLoading(error, began, exchange.signal, loads, exchange.isScheduled)) continue
