@@ -42,3 +42,18 @@ test.each(['telegram', 'discord'] as const)(
     ])
   },
 )
+
+test.each(['telegram', 'discord'] as const)(
+  'what is sent while %s can’t be reached leaves a moment later',
+  async id => {
+    const { gateway, chat, texts, goAway, ...messengers } = await newStage()
+    const bot = messengers[id].newBot()
+    await gateway.addBot(id, bot.token, chat, { allowed_users: [`${ana.id}`] })
+    bot.write(ana, `!pause 1000${answeredWith(id, 'Take your pill')}`)
+    await soon(() => texts('user_message')).toHaveLength(1)
+    const comeBack = goAway()
+    await new Promise(resolve => setTimeout(resolve, 2_000))
+    await comeBack()
+    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['Take your pill'])
+  },
+)

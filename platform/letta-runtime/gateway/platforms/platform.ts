@@ -125,11 +125,23 @@ export interface Platform {
 /** The request may have reached the platform. */
 export class NoAnswer extends Error {}
 
+/** The platform did nothing, and may do it when it is asked again. */
+class NotYet extends Error {
+  readonly waitMs: number
+
+  constructor(message: string, waitMs: number) {
+    super(message)
+    this.waitMs = waitMs
+  }
+}
+
+const LOOK_AGAIN_MS = 3_000
+
 /** Of the failure only its code is told: its words may hold an address, and Telegram's addresses hold the token. */
 export function networkFailure(platform: string, failure: unknown): Error {
   const known = unreachedCode(failure)
   return known
-    ? new Error(`${platform} could not be reached (network: ${known}).`)
+    ? new NotYet(`${platform} could not be reached (network: ${known}).`, LOOK_AGAIN_MS)
     : new NoAnswer(`${platform} did not answer (network).`)
 }
 
@@ -138,13 +150,10 @@ export const pauseAfter = (failures: number) => Math.min(500 * 2 ** failures, 30
 
 export const newPatience = (): Patience => ({ leftMs: 60_000 })
 
-/** The platform did nothing, since the bot has asked it for too much. */
-export class TooMuch extends Error {
-  readonly waitMs: number
-
+/** The bot has asked for too much. */
+export class TooMuch extends NotYet {
   constructor(platform: string, waitMs: number) {
-    super(`${platform} takes nothing more from this bot for ${inWords(waitMs)}. Nothing was sent.`)
-    this.waitMs = waitMs
+    super(`${platform} takes nothing more from this bot for ${inWords(waitMs)}. Nothing was sent.`, waitMs)
   }
 }
 
@@ -155,20 +164,21 @@ function inWords(ms: number): string {
   return `${whole} ${unit}${whole === 1 ? '' : 's'}`
 }
 
-/** Asks again when the platform says when; one that wants to wait for long holds up nobody. */
+/** Asks again when the platform says when, or the network may be back; what would take long holds up nobody. */
 export async function withPatience<Result>(
   { signal, patience = newPatience() }: Receiver,
   request: () => Promise<Result>,
 ): Promise<Result> {
   for (;;) {
     signal.throwIfAborted()
+    const began = performance.now()
     try {
       return await request()
     } catch (error) {
-      if (!(error instanceof TooMuch) || error.waitMs > patience.leftMs) throw error
-      // A platform that never means it is asked a few dozen times at most.
-      patience.leftMs -= Math.max(error.waitMs, 1_000)
+      if (!(error instanceof NotYet) || error.waitMs > patience.leftMs) throw error
       await wait(error.waitMs, undefined, { signal }).catch(() => signal.throwIfAborted())
+      // A platform that never means it is asked a few dozen times at most.
+      patience.leftMs -= Math.max(performance.now() - began, 1_000)
     }
   }
 }
