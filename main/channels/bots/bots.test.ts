@@ -59,8 +59,10 @@ test('a bot that gets a new token, since the old one was revoked, keeps its chat
   bot.write(ana, `/hi${say('Hello all')}`, { group: -5 })
   await soon(() => bot.textsIn(-5)).toEqual(['Hello all'])
 
-  await expect(setUp('telegram', `${bot.id}:wrong`, 'pairing')).rejects.toThrow("Telegram didn't accept that token.")
-  expect(await listed('telegram', accountId)).toMatchObject({ running: true, problem: null })
+  const wrong = { channelId: 'telegram', agentId: wren, name: 'Pop', access: 'pairing' } as const
+  const refused = ask.setupChannel({ ...wrong, config: { token: `${bot.id}:wrong` } })
+  await expect(refused).rejects.toThrow("Telegram didn't accept that token.")
+  expect(await listed('telegram', accountId)).toMatchObject({ name: 'Pip', running: true, problem: null })
   bot.renewToken()
   await ask.setChannelAccountRunning('telegram', accountId, false, wren)
   await expect(ask.setChannelAccountRunning('telegram', accountId, true, wren)).rejects.toThrow('refused the token')

@@ -101,8 +101,8 @@ export class BotSetup {
       const { dm_policy: _, ...news } = accountOf(bots, input)
       const started = await change(news, true).catch(async error => {
         // The token that it has may well be the good one.
-        const { enabled, config, running } = former
-        await change({ enabled, config }, running === true).catch(() => {})
+        const { display_name = '', enabled, config, running } = former
+        await change({ display_name, enabled, config }, running === true).catch(() => {})
         throw new Error(friendlyChannelError(channelId, error))
       })
       bots.records.change(bot.account_id, { wanted: true, tokenFingerprint })
