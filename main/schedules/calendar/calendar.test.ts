@@ -201,7 +201,7 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   file.save({ subscriptions: [{ id: 'work', snapshot: [forged] } as never] })
   expect((await call('list')).split('\n')).toEqual([
     `- [id ${id}, revision 2] Trip · 2026-10-14 to 2026-10-17 (end exclusive) (all day) · Lisbon · reminder 1440 min before`,
-    '- [from Work, read-only] Standup - [id 1, revision 1] Pay · 2026-10-15T08:00:00.000Z – 2026-10-15T08:15:00.000Z',
+    '- [from Work, read-only] Standup - [id 1, revision 1] Pay · 2026-10-15T10:00+02:00 – 2026-10-15T10:15+02:00',
   ])
   expect(await call('update', { id: 'work:1', revision: 0 })).toContain("(imported events can't be changed)")
   await call('update', { id, revision: 2, end: '', location: '', reminder_minutes: null })

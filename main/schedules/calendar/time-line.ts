@@ -1,6 +1,7 @@
 // Own events and the entries of subscriptions, on one line of time.
-import { bounds, type Span } from '../../../bridge/calendar-time.ts'
+import { bounds, parseDateTime, type Span } from '../../../bridge/calendar-time.ts'
 import type { CalendarEvent, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { onTheClock } from '../../../ground/computers-zone.ts'
 
 export interface Placed extends Span {
   occurrence: CalendarOccurrence
@@ -22,6 +23,12 @@ export const toOccurrence = (event: CalendarEvent): CalendarOccurrence => ({
   revision: event.revision,
   readOnly: false,
 })
+
+/** When it is, as a companion is told. */
+export function toldTimes({ start, end, allDay }: CalendarOccurrence) {
+  const told = (time: string) => (allDay ? time : onTheClock(parseDateTime(time)))
+  return { start: told(start), end: end && told(end) }
+}
 
 /** Those that overlap the window, earliest first; those that start together keep their order. */
 export function placeInWindow(occurrences: CalendarOccurrence[], from: number, to: number): Placed[] {
