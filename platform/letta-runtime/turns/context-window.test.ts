@@ -455,16 +455,23 @@ test.each([
   },
 )
 
-test('a server that doesn’t tell its size has shown it with the first answer that filled it', async () => {
-  const { client, chatWith } = await connected('openai-compatible', '', {
-    '/v1/models': listOf('small'),
-    '/chat/completions'(asked) {
-      const prompt_tokens = tokensOf(asked)
-      if (prompt_tokens < 2_000) return says('Hello!')
-      const usage = { prompt_tokens, completion_tokens: 4_096 - prompt_tokens }
-      return chunks(piece({ reasoning_content: 'Hm. ' }), piece({}, 'length'), { choices: [], usage })
-    },
-  })
-  expect(textOf(await client.say(await chatWith('small'), 'Hello'))).toContain('Hello!')
-  expect(await listed(client)).toEqual(['small 4096'])
-})
+test.each([
+  ['its context', 2_915, 1_181, 'small 4096'],
+  ['a limit for each answer', 3_584, 512, 'small 128000'],
+])(
+  'a server whose first answer filled %s, and that doesn’t tell its size',
+  async (_, prompt_tokens, completion_tokens, size) => {
+    let cuts = 0
+    const { client, chatWith } = await connected('openai-compatible', '', {
+      '/v1/models': listOf('small'),
+      '/chat/completions'() {
+        if (cuts++ > 0) return says('Hello!')
+        const usage = { prompt_tokens, completion_tokens }
+        return chunks(piece({ reasoning_content: 'Hm. ' }), piece({}, 'length'), { choices: [], usage })
+      },
+    })
+    const frames = await client.say(await chatWith('small'), 'Hello')
+    expect(textOf(frames).includes('Hello!')).toBe(size === 'small 4096')
+    expect(await listed(client)).toEqual([size])
+  },
+)

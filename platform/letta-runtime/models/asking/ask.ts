@@ -52,8 +52,12 @@ const MOST_REFUSED = 200
 const FULL = 0.95
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
-/** Whether so many tokens are a context's size: people set round ones, and a server may stop a few before it. */
-const isSize = (tokens: number) => tokens > 1_000 && (tokens + 4) % 1_024 < 8
+/** People set round limits. A server may stop a little before one, or count otherwise. */
+const isNear = (tokens: number, round: number) => (tokens + 4) % round < 8
+
+/** Whether an answer was cut off where the context ends, and not at a limit of its own. `taken`: by question and answer. */
+const showsSize = (taken: number, answer: number) =>
+  taken > 1_000 && isNear(taken, 1_024) && !isNear(answer, 128) && !isNear(answer, 100)
 
 const BROKEN_OFF =
   /stream ended|could not parse|not valid JSON|in JSON at|unfinished tool call|finish_reason: error|server-sent event/i
@@ -231,7 +235,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const failure = failureIn(answer, wire, calls, question)
   if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   remember(question)
-  const isFull = failure !== undefined && (await lackedRoom(question, read + output))
+  const isFull = failure !== undefined && (await lackedRoom(question, read, output))
   // What somebody has read stays, though it has no end.
   if (isFull && content.every(isSilent))
     throw new TooLong(failure.message, { why: '', size: undefined, needed: undefined })
@@ -253,14 +257,16 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
 const isSilent = (part: Content[number]) =>
   part.type === 'thinking' || (part.type === 'text' && part.text.trim() === '')
 
-/** Whether an answer was cut off where the context is full, and the next has more room. `taken`: by question and answer. */
-async function lackedRoom({ list, name, request }: Question, taken: number): Promise<boolean> {
+/** Whether an answer was cut off where the context is full, and the next has more room. */
+async function lackedRoom({ list, name, request }: Question, read: number, output: number): Promise<boolean> {
+  const taken = read + output
   const { known, server } = list
   const before = known.window(name)
   // It may have loaded the model for this very question, and with less than that takes.
   if (server) await list.look(true)
   // Many at home tell it by nothing else.
-  if (!known.listed(name).window && isNearby(list.address) && isSize(taken)) known.learn(name, { window: taken })
+  if (!known.listed(name).window && isNearby(list.address) && showsSize(taken, output))
+    known.learn(name, { window: taken })
   const window = known.window(name)
   return taken > window * FULL && (window < before || estimateMessages(request.messages) > window / 3)
 }
