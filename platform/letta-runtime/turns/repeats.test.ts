@@ -105,6 +105,7 @@ test.each<[string, (Call | Call[])[]]>([
     [insert('Milk'), call('memory_rethink', { path: 'notes.md', delete: true }), insert('Milk')],
   ],
   ['draws the same line between others', [append('---'), append('One'), append('---'), [append('Two'), append('---')]]],
+  ['does so in a note', [insert('---'), insert('One'), insert('---'), [insert('Two'), insert('---')]]],
   ['turns forty pages', times(40, turnPage)],
   ['compares two ways', times(6, [edit('# List', '# Lust'), bash('cat list.md'), edit('# Lust', '# List')]).flat()],
   [
@@ -139,9 +140,9 @@ test.each<[string, (step: number) => Call[], Json]>([
   [
     'adds two lines in turn, many at once',
     () => times(20, [insert('Milk'), insert('Eggs')]).flat(),
-    { memory_insert: 2 },
+    { memory_insert: 3 },
   ],
-  ['adds two lines in turn', step => [edit('# List', `# List\n- ${step % 2 ? 'Milk' : 'Eggs'}`)], { Edit: 2 }],
+  ['adds two lines in turn', step => [edit('# List', `# List\n- ${step % 2 ? 'Milk' : 'Eggs'}`)], { Edit: 3 }],
 ])('a model that %s is told so, and stopped', async (_, answer, counts) => {
   const { end, made, asked } = await play(answer)
   const names = Object.keys(counts)

@@ -3,8 +3,8 @@
 //
 // What counts is whether anything is new, never what a tool is called. News is a call that succeeds in words that had not
 // succeeded in this turn, or whose result has words that no result had, as the next page has; most have a new id or time.
-// - What our own tools have added isn't added again unless it was removed since, nor to a file that still has it. In a chat
-//   the same words aren't said again before others.
+// - What our own tools have added isn't added again unless it was removed since, or something else was added there. In a
+//   chat the same words aren't said again before others.
 // - Every other call is made as the model wishes. When the same has come very often without news it is told so, and later
 //   the call isn't made until there are some: one that waits can wait longer, in other words. Text that a tool server may
 //   pass on to people is too much earlier.
@@ -22,6 +22,8 @@ import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-
 /** When the same call has come so often without news, the model is told so; from `MOST` on it isn't made. */
 const TOLD = 20
 const MOST = 30
+/** When it fails, it is told sooner. */
+const TOLD_OF_FAILURE = 5
 /** A call that the person has denied counts as so many. */
 const DENIED = 10
 /** The same for text that an unknown tool may pass on to people. */
@@ -44,7 +46,6 @@ const TOO_OFTEN = `${often('too often')}, so it wasn’t made again. Do somethin
 const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, wait longer within each call; if not, do something else, or tell the person what is in the way.]`
 
 interface Made {
-  first: ToolCallPart
   call: ToolCallPart
   /** The place that it brought something new to: earlier calls there may be made again after it. */
   newIn: string | undefined
@@ -65,12 +66,14 @@ export class Repeats {
   private readonly unsent = new Set<string>()
   private readonly words = new WeakMap<ToolCallPart, string>()
   private readonly made = new Map<string, Made>()
+  /** Calls like one before them, since which nothing else was added to their file. */
+  private readonly addAgain = new WeakSet<ToolCallPart>()
   private readonly succeeded = new Set<string>()
   /** The words of all results. */
   private readonly read = new Set<string>()
   /** How often each call came since the last news. */
   private readonly again = new Map<string, number>()
-  /** How much was new, by the place: a chat, or what a tool `leaves`. */
+  /** How much was new, by the place: a chat, a file, or what a tool `leaves`. */
   private readonly newThings = new Map<string, number>()
   /** Messages, by their chat. */
   private readonly sent = new Map<string, number>()
@@ -124,12 +127,12 @@ export class Repeats {
       this.refusals.push(isDone && before !== undefined && this.isTold(before))
       return why
     }
-    const place = this.placeOf(call, tool)
-    const newIn = (place === 'text' || isMessage(call)) && !before ? place : undefined
+    const place = this.placeOf(call, tool, context)
+    const isCounted = place !== 'entry' && place !== 'question'
+    const newIn = isCounted && !before ? place : undefined
     if (newIn) this.newThings.set(newIn, this.newThingsIn(newIn) + 1)
     if (tool?.leaves === 'removal') this.remove(call)
-    const first = before?.first ?? call
-    this.made.set(words, { first, call, newIn, at: this.newThingsIn(place), answer: this.answer })
+    this.made.set(words, { call, newIn, at: this.newThingsIn(place), answer: this.answer })
     this.again.set(words, this.timesOf(words) + (mayTellPeople(call, tool) ? WORDS : 1))
     if (isMessage(call)) {
       this.sent.set(this.chatOf(call), this.sentTo(call) + 1)
@@ -155,10 +158,12 @@ export class Repeats {
 
   private whyNot(words: string, call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
     const before = this.made.get(words)
-    const place = this.placeOf(call, tool)
-    const isThere = before && place && !before.removedBy && before.at >= this.newThingsIn(place)
-    if (isThere && isMessage(call)) return `${SENT_ALREADY}${this.succeeded.has(words) ? ' It has arrived.' : ''}`
-    if (isThere || (before && isStillThere(call, tool, context))) return DONE_ALREADY
+    const place = this.placeOf(call, tool, context)
+    const isAgain = before && place && !before.removedBy && before.at >= this.newThingsIn(place)
+    if (isAgain && isMessage(call)) return `${SENT_ALREADY}${this.succeeded.has(words) ? ' It has arrived.' : ''}`
+    if (isAgain && tool?.leaves) return DONE_ALREADY
+    if (isAgain) this.addAgain.add(call)
+    if (isAgain && isStillThere(call, place)) return DONE_ALREADY
     if (isMessage(call) && this.roomFor(call) <= 0) {
       this.unsent.add(this.chatOf(call))
       return SENT_ENOUGH
@@ -169,7 +174,7 @@ export class Repeats {
   /** The same when it is the call's turn: one before it in its answer may have added that to a file. */
   lateRefusal(call: ToolCallPart, tool: Tool, context: ToolContext): string | undefined {
     const made = this.made.get(this.words.get(call) ?? '')
-    if (!made || made.first === call || !isStillThere(call, tool, context)) return undefined
+    if (!made || !this.addAgain.has(call) || !isStillThere(call, fileOf(call, tool, context))) return undefined
     this.refusals.push(this.isTold(made))
     return DONE_ALREADY
   }
@@ -193,7 +198,8 @@ export class Repeats {
     }
     const times = this.timesOf(words) + (ms === undefined ? DENIED - 1 : 0)
     this.again.set(words, times)
-    return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
+    const isOften = times >= (result.isError ? TOLD_OF_FAILURE : TOLD)
+    return isOften ? withNote(result, TOLD_OFTEN) : this.withRoomLeft(call, result)
   }
 
   private tellsNews({ content }: ToolResult): boolean {
@@ -253,9 +259,10 @@ export class Repeats {
   }
 
   /** Where something new makes sense of the same call again. */
-  private placeOf(call: ToolCallPart, tool: Tool | undefined): string | undefined {
+  private placeOf(call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
     if (isMessage(call)) return this.chatOf(call)
-    return tool?.leaves === 'removal' || tool?.leaves === 'nothing' ? undefined : tool?.leaves
+    if (tool?.leaves === 'removal' || tool?.leaves === 'nothing') return undefined
+    return tool?.leaves ?? (tool && fileOf(call, tool, context))
   }
 
   /** What people get of it. A file may be another one by now. */
@@ -300,15 +307,14 @@ function changedAt(path: string): number | undefined {
 }
 
 /** Whether its file has every line that the call would only add. */
-function isStillThere(call: ToolCallPart, tool: Tool | undefined, context: ToolContext): boolean {
+function isStillThere(call: ToolCallPart, path: string | undefined): boolean {
   const { old_string: old = '', text, new_string: next = text } = call.arguments
-  if (!tool || typeof old !== 'string' || typeof next !== 'string' || !next.includes(old)) return false
+  if (!path || typeof old !== 'string' || typeof next !== 'string' || !next.includes(old)) return false
   const before = old.split('\n')
   const added = next.split('\n').filter(line => !before.includes(line))
   try {
-    const path = fileOf(call, tool, context)
-    const file = path && readFileSync(path, 'utf8')
-    return Boolean(file) && added.every(line => file!.includes(line))
+    const file = readFileSync(path, 'utf8')
+    return added.every(line => file.includes(line))
   } catch {
     return false
   }
