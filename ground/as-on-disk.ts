@@ -14,7 +14,8 @@ export function asOnDisk(path: string): string {
   return join(folder, alike.length === 1 ? alike[0]! : name)
 }
 
-function namesIn(folder: string): string[] {
+/** Nothing where no folder is. */
+export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
   } catch {

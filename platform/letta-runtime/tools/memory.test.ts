@@ -194,6 +194,12 @@ test('a note is written anew or deleted only by who knows what others have added
     /still there.*\n\nNothing was changed\.$/,
   )
   expect(await one('Memory', { path: 'leo' })).toBe('There is no file leo.md in the memory. There is people/leo.md.')
+  // On many disks this is the same file.
+  await one('memory_insert', { path: 'People/Leo', text: 'He sails.' })
+  expect(await memory.read('people/leo.md')).toContain('He sails.')
+  await memory.delete('people/leo.md', 'By hand')
+  await expect(one('memory_rethink', { path: 'people/leo', content })).rejects.toThrow('deleted or renamed')
+  await one('memory_rethink', { content })
 })
 
 test('a description that was given stays, and who corrects the note hears of it', async () => {

@@ -1,6 +1,7 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative } from 'node:path'
+import { namesIn } from '../../../ground/as-on-disk.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
@@ -9,7 +10,7 @@ import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
-import { changedNote, hasNews, knowsNote, sawNote } from './seen-notes.ts'
+import { changedNote, deletedNote, hasNews, isGone, knowsNote, sawNote } from './seen-notes.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const path = string('Path of the file in the memory, such as "facts.md" or "people/ana.md"')
@@ -206,6 +207,10 @@ const rewrite: Tool = {
     if (!flag(input, 'delete')) {
       const content = text(input, 'content')
       const old = await existing(file, context)
+      if (old === null && isGone(file, context))
+        throw new Error(
+          `${await missing(file, context)} Somebody has deleted or renamed it since you saw it, and nothing was written. If a new one is wanted, make it with memory_insert.`,
+        )
       if (old?.trim() && !(await knowsNote(file, old, context)))
         throw new Error(
           `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
@@ -223,6 +228,7 @@ const rewrite: Tool = {
     } catch (error) {
       throw unchanged(error)
     }
+    deletedNote(file, context)
     return `Deleted ${file}.`
   },
 }
@@ -233,12 +239,25 @@ export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): s
   const inside = isAbsolute(given) && isInside(memory.folder, given) ? relative(memory.folder, given) : given
   const file = inside.replace(/^(?:\.?[\\/])+/, '').replace(/\/$/, '/MEMORY.md') || 'MEMORY.md'
   // "node.js" and "Mr.Smith" are names of notes.
-  if (/\.(?:md|txt|json|ya?ml|csv|png|jpe?g|gif|webp|svg)$/i.test(file) || /^(?:skills|mods)\//.test(file)) return file
+  if (/\.(?:md|txt|json|ya?ml|csv|png|jpe?g|gif|webp|svg)$/i.test(file) || /^(?:skills|mods)\//.test(file))
+    return asKept(file, memory)
+  const kept = asKept(file, memory)
   try {
-    return lstatSync(join(memory.folder, file)).isDirectory() ? `${file}/MEMORY.md` : file
+    return lstatSync(join(memory.folder, kept)).isDirectory() ? `${kept}/MEMORY.md` : kept
   } catch {
-    return `${file}.md`
+    return asKept(`${file}.md`, memory)
   }
+}
+
+/** "People/Ana.md" is people/ana.md: on many disks they are one file, and a second one would be lost there. */
+function asKept(file: string, { folder }: Memory): string {
+  let kept = ''
+  for (const name of file.split('/')) {
+    const names = namesIn(join(folder, kept))
+    const isAlike = (other: string) => other.toLowerCase() === name.toLowerCase()
+    kept += `${kept && '/'}${names.includes(name) ? name : (names.find(isAlike) ?? name)}`
+  }
+  return kept
 }
 
 async function existing(file: string, { memory }: ToolContext): Promise<string | null> {

@@ -76,6 +76,12 @@ export class SeenFiles {
     }
   }
 
+  has = (path: string) => this.files.has(path)
+
+  forget(path: string): void {
+    this.files.delete(path)
+  }
+
   /** Some programs write a file anew without a change. */
   state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'in part' | 'unknown' | 'changed' {
     const seen = this.files.get(path)

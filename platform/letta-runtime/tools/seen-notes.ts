@@ -36,6 +36,12 @@ export async function hasNews(file: string, text: string, context: ToolContext):
   return state === 'changed' || (state === 'unknown' && (await context.changedNotes()).includes(file))
 }
 
+/** Of a note that isn't there: whether somebody else has deleted or renamed it since the model had it before it. */
+export const isGone = (file: string, context: ToolContext) => context.seen.has(placeOf(file, context))
+
+/** The model has deleted it itself, and may write it again. */
+export const deletedNote = (file: string, context: ToolContext) => context.seen.forget(placeOf(file, context))
+
 /** `known`: how it was before; "whole" when the model has written all of it. */
 export async function changedNote(
   file: string,
