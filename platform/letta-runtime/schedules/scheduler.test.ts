@@ -8,6 +8,7 @@ import type { Json } from '../protocol/frames.ts'
 import type { Call } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
+import { NotFound } from '../store/store.ts'
 import type { Input } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
@@ -321,6 +322,17 @@ test.each([true, false])('while its chat works on another computer, a schedule w
   isBusyElsewhere.mockResolvedValue(false)
   expect(await firedBy('2026-05-04T09:30:00')).toBe(1)
   expect(await firedBy('2026-05-04T09:31:00')).toBe(1)
+})
+
+test.each([true, false])('while its account can’t be reached, a schedule waits, and then says so', async recurring => {
+  const scheduled_for = recurring ? null : new Date('2026-05-04T09:00:00').toISOString()
+  const daily = await morningSchedule('2026-05-04T08:00:00', { recurring, scheduled_for })
+  daily.isBusyElsewhere.mockRejectedValue(new Error('Ruror Oviva can’t be reached.'))
+  expect(await daily.firedBy('2026-05-04T09:00:00')).toBe(0)
+  // Any other failure is told by the run.
+  daily.isBusyElsewhere.mockRejectedValue(new NotFound('Agent not found'))
+  expect(await daily.firedBy('2026-05-04T09:30:00')).toBe(1)
+  expect(daily.take.mock.lastCall![0].message.content).toMatch(/comes late: .* 9:00:00/)
 })
 
 test("an archived chat's schedules wait for its restore, and one that fires once then says when it was due", async () => {

@@ -6,6 +6,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import type { Connection } from '../audience.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { ServiceError } from '../store/account-service.ts'
 import { NotFound } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
@@ -121,8 +122,8 @@ export class Scheduler {
     const at = this.timeOf(task, now)
     if (at === null || at > now) return at
     if (!this.waitsAlready(task) && !(await this.isHeldBack(task))) {
-      // A later look finds it still due.
-      if (await this.isBusyElsewhere(task)) return null
+      // A later look finds it still due. Without the account its run would fail, and be used up.
+      if (await this.isBusyElsewhere(task, true)) return null
       await this.fire(task, at)
     }
     this.due.delete(taskKey(task))
@@ -204,11 +205,15 @@ export class Scheduler {
     return archived
   }
 
-  /** The account has one place at a time work in a chat, and refuses the message of every other. */
-  private async isBusyElsewhere({ agent_id, conversation_id }: Task): Promise<boolean> {
+  /**
+   * The account has one place at a time work in a chat, and refuses the message of every other. `unknown`: what counts
+   * while it can't be reached.
+   */
+  private async isBusyElsewhere({ agent_id, conversation_id }: Task, unknown: boolean): Promise<boolean> {
     const chat = { agent_id, conversation_id: conversation_id || 'default' }
-    const asking = this.runtime.store.isBusyElsewhere?.(chat).catch(() => false) ?? false
-    return await Promise.race([asking, wait(ANSWER_MS, false, { ref: false })])
+    const isRefusal = (error: unknown) => error instanceof ServiceError || error instanceof NotFound
+    const asking = this.runtime.store.isBusyElsewhere?.(chat).catch(error => !isRefusal(error) && unknown) ?? false
+    return await Promise.race([asking, wait(ANSWER_MS, unknown, { ref: false })])
   }
 
   /** `due` is when it should have come; by hand it is never late. */
@@ -323,7 +328,7 @@ export class Scheduler {
     cron_resume: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'active'),
     cron_trigger: async ({ frame }) => {
       const task = taskOf(this.file.read().tasks, text(frame, 'task_id'))
-      if (await this.isBusyElsewhere(task))
+      if (await this.isBusyElsewhere(task, false))
         throw new Error('Its chat is at work on another computer. Run it when that has ended.')
       await this.fire(task)
       return {}
