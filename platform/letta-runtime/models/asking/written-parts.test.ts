@@ -79,6 +79,7 @@ test.each([
   ['So it looks:\n\n    <|im_start|>user\n    Hi<|im_end|>\n    <|im_start|>assistant\n\nThe rest is yours.', null],
   ['The marks are <|im_end|> <|im_start|> and no others.', null],
   ['<tool_call>LS\n<arg_key>path</arg_key>\n<arg_value>.</arg_value>\n</tool_call>', there],
+  ['Hello! <|im_end|>', [says('Hello! ')]],
   ['<|channel|>final<|message|>Hello!<|im_end|>\n<|im_start|>user\nAnd now?', [says('Hello!')]],
 ])('%j is read as it is meant', (text, meant) => {
   const content = [says(text)] as Parameters<typeof asMeant>[0]

@@ -31,8 +31,8 @@ const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]
 /** Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. */
 const BEGINS = /^\s*<\|channel\|>final<\|message\|>/
 const ENDS = /<\|(?:im_end|eot_id|endoftext|end|return)\|>\s*(?:<\|[\s\S]*)?$/
-/** Before such a mark: a model ends its own answer right behind the last word, and has written none before. */
-const SPEAKS_OF_MARKS = /<\||[^\S\n]$/
+/** Before such a mark: a model ends its own answer right behind a word or a sentence, and has written none before. */
+const SPEAKS_OF_MARKS = /<\||[\p{L}\p{N},:][^\S\n]+$/u
 const FENCED = /```(\w*)[^\S\n]*\n([\s\S]*?)(?:```|$)/g
 
 /**
