@@ -335,7 +335,10 @@ test('a summary waits for a model that is still being loaded', async () => {
   const chat = await chatWith('small')
   for (let turn = 1; refusals === 0; turn++) await client.say(chat, `fact-${turn} ${words(900)}`)
   expect(refusals).toBeGreaterThan(2)
-  expect(deltasOf(client.frames, 'retry')).toMatchObject([{ activity: 'Loading the model' }])
+  expect(deltasOf(client.frames, 'retry').map(({ activity }) => activity)).toEqual([
+    'Summarising older messages',
+    'Loading the model',
+  ])
   expect(chats().at(-1)!.text).toContain('fact-1 ')
 })
 

@@ -3,7 +3,7 @@ import { type Model, ModelFailure, type TooLong, type ToolDescription } from '..
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
-import { type Exchange, tellLoading } from './exchange.ts'
+import { type Exchange, tellLoading, tellSummarising } from './exchange.ts'
 import { fitMessages, LEFT_OUT_ID, withoutSpentThoughts } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
@@ -233,6 +233,8 @@ export class ContextRoom {
       if (!isLoading) tellLoading(exchange)
       isLoading = true
     }
+    // A slow model writes for minutes.
+    if (exchange.model.limits) tellSummarising(exchange)
     if (exchange.model.limits?.loadsFirst) loads()
     const wish = { trigger: 'context_window', contextWindow: size, room, signal, loads, running: start } as const
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {

@@ -371,6 +371,9 @@ async function answerWithRetries(exchange: Exchange) {
 export const tellLoading = (exchange: Exchange) =>
   tellRetry(exchange, 0, { message: 'The model is being loaded.' }, 'Loading the model')
 
+export const tellSummarising = (exchange: Exchange) =>
+  tellRetry(exchange, 0, { message: 'Older messages are being summarised.' }, 'Summarising older messages')
+
 /** Clients drop what was streamed of this turn, so what stays of it is told again. */
 function tellRetry(exchange: Exchange, attempt: number, { message }: { message: string }, activity?: string): void {
   exchange.phase('RETRYING_API_REQUEST')
