@@ -10,8 +10,8 @@ export interface Node {
   start?: number | null
   /** Of a table's columns. */
   align?: (string | null)[] | null
-  /** Of a definition. */
-  identifier?: string
+  /** Of a footnote. */
+  label?: string
   position?: { start: { offset: number }; end: { offset: number } }
   children?: Node[]
   data?: { hProperties?: Record<string, string> }
@@ -20,8 +20,6 @@ export interface Node {
 const text = (value: string): Node => ({ type: 'text', value })
 
 export function keepAsWritten(tree: Node, source: string): void {
-  const definitions = tree.children!.filter(({ type }) => type === 'definition')
-  const addresses = new Map(definitions.map(({ identifier, url }) => [`[${identifier}]`, url]))
   const keep = (node: Node): void => {
     node.children = node.children?.flatMap(child => {
       keep(child)
@@ -29,7 +27,7 @@ export function keepAsWritten(tree: Node, source: string): void {
       if (child.type === 'table') keepCells(child)
       if (child.type === 'text') keepPaths(child, source)
       if (child.type === 'emphasis') return keepStars(child, source)
-      if (child.type === 'linkReference') return keepMarks(child, source, addresses)
+      if (child.type === 'footnoteDefinition') return keepFootnote(child, source)
       return child
     })
   }
@@ -86,12 +84,9 @@ function keepStars(emphasis: Node, source: string): Node | Node[] {
   return isInWord ? [text('*'), ...emphasis.children!, text('*')] : emphasis
 }
 
-/** "[1]" leads to a source with its brackets, and "[1][2]" to two of them. */
-function keepMarks(reference: Node, source: string, addresses: Map<string, string | undefined>): Node | Node[] {
-  const written = source.slice(...placeOf(reference))
-  if (!/^(?:\[\d+\]){1,2}$/.test(written)) return reference
-  return written.split(/(?<=\])/).map(mark => {
-    const url = addresses.get(mark)
-    return url ? { type: 'link', url, children: [text(mark)] } : text(mark)
-  })
+/** One that no sentence names would be left out. */
+function keepFootnote(footnote: Node, source: string): Node | Node[] {
+  const mark = `[^${footnote.label}]`
+  const isNamed = source.split(mark).length > 2
+  return isNamed ? footnote : [{ type: 'paragraph', children: [text(`${mark}:`)] }, ...footnote.children!]
 }

@@ -86,10 +86,16 @@ function keepLines(node: Node): void {
 
 type Plugins = NonNullable<Options['remarkPlugins']>
 
+/** A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. */
+const showSources: Plugins[number] = function () {
+  const { micromarkExtensions } = this.data() as { micromarkExtensions: object[] }
+  micromarkExtensions.push({ disable: { null: ['definition'] } })
+}
+
 export const remarkPlugins: Plugins = [
   // With one tilde people write "7~8 hours", and two of those would be crossed out from one to the other.
   [remarkGfm, { singleTilde: false }],
   remarkCjkFriendly,
   () => adapt,
 ]
-export const saidPlugins: Plugins = [...remarkPlugins, () => keepLines]
+export const saidPlugins: Plugins = [...remarkPlugins, showSources, () => keepLines]

@@ -26,7 +26,7 @@ import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins, saidPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { FollowRelativeLink } from './relative-links.ts'
-import { showDefinitions, sourcesFor, sourcesOf } from './sources.ts'
+import { linkSources, sourcesFor, sourcesOf } from './sources.ts'
 import { goToPlace } from './text-places.ts'
 
 /** Colouring a code block that is still being written costs more with each of its lines. */
@@ -117,7 +117,7 @@ function canBeFormatted(text: string): boolean {
 }
 
 interface PieceProps extends Required<MDContentProps> {
-  /** Definitions of what it names and other pieces hold. */
+  /** Of those that the text lists, the ones that this piece names. */
   sources: string
   plainCode: boolean
   /** How long the pieces of this message have taken. */
@@ -133,8 +133,8 @@ const Piece = memo(function Piece({ text, sources, allowImages, said, plainCode,
     try {
       if (!canBeFormatted(text)) return null
       return Markdown({
-        children: `${sources}\n${showDefinitions(text, said)}`,
-        remarkPlugins: said ? saidPlugins : remarkPlugins,
+        children: said ? text : `${sources}\n\n${text}`,
+        remarkPlugins: said ? [...saidPlugins, [linkSources, sources]] : remarkPlugins,
         rehypePlugins: colours,
         urlTransform: (url, key) => markdownUrl(url, key),
         components: allowImages ? elements : elementsWithoutImages,

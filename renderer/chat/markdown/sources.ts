@@ -1,42 +1,45 @@
-// Markdown hides what a text defines below itself, as in "[1]: https://…", and knows it only where it is parsed with the
-// rest. Here a companion's sources are shown as they were written, and each piece of the text has those that it names.
-
-/** In lists and quotes, too. */
-const LINE = /^(?:[ \t]*(?:>|[-*+]|\d{1,9}[.)]))*/.source
-/** In a block of code nothing is defined. */
-const CODE = `${LINE}[ \\t]*(\`{3,}(?=[^\`\\n]*$)|~{3,}).*?(?:^[ \\t>]*\\1|(?!.))`
-const MARK = /\[(?!\s*\])[^[\]\\\r\n]+\]/
-const DEFINITION = `(${LINE}[ \\t]{0,3})(${MARK.source}):[ \\t]*(<[^<>\\r\\n]*>|\\S*)`
-const CODE_OR_DEFINITION = new RegExp(`${CODE}|${DEFINITION}`, 'gms')
+// Below an answer its sources may stand as "[1]: https://…". They are read there as they were written; in the sentences
+// above, "[1]" and "[the paper][1]" lead to them.
+import type { Node } from './as-written.ts'
 
 /** In "[Ana]: Yes" there is none. */
-const isAddress = (words: string) => /[:/#]|\.\w/.test(words)
+const SOURCE = /^[ \t>*+-]*(\[[^[\]\n^]+\]):[ \t]*<?([^\s<>]*(?:[:/#]|\.\w)[^\s<>]*)/gm
+/** A mark with the words before it, but not where it stands before its own address. */
+const NAMED = /(?:\[((?!\d+\])[^[\]]+)\])?(\[[^[\]]+\])(?!: *$)/g
 
-/** What the marks of a text lead to. */
-export type Sources = Map<string, string>
+export type Source = RegExpMatchArray
 
-export function sourcesOf(text: string): Sources {
-  const sources: Sources = new Map()
-  for (const [, , , mark, address = ''] of text.matchAll(CODE_OR_DEFINITION)) {
-    if (mark && !mark.startsWith('[^') && isAddress(address)) {
-      sources.set(mark.toLowerCase(), address.replace(/[\\<>]+$|[<>]/g, ''))
-    }
-  }
+export const sourcesOf = (text: string): Source[] => [...text.matchAll(SOURCE)]
+
+/** Those that a piece of the text names, as Markdown. */
+export function sourcesFor(piece: string, sources: Source[]): string {
+  const named = piece.toLowerCase()
   return sources
+    .filter(([, mark]) => named.includes(mark!.toLowerCase()))
+    .map(([, mark, address]) => `${mark}: <${address}>`)
+    .join('\n')
 }
 
-/** The definitions of those that a piece names, as text. */
-export function sourcesFor(piece: string, sources: Sources): string {
-  if (sources.size === 0) return ''
-  const marks = new Set(piece.match(new RegExp(MARK, 'g'))?.map(mark => mark.toLowerCase()))
-  return [...marks].map(mark => (sources.has(mark) ? `${mark}: <${sources.get(mark)}>\n` : '')).join('')
-}
+export function linkSources(sources: string): (tree: Node) => void {
+  const addresses = new Map(sourcesOf(sources).map(([, mark, address]) => [mark, address]))
 
-/** With all that it defines in sight. Files are read as their authors know it: there an address stays out of sight. */
-export function showDefinitions(piece: string, said: boolean): string {
-  const footnotes = new Set(piece.match(/\[\^[^[\]\r\n]+\](?!:)/g))
-  return piece.replace(CODE_OR_DEFINITION, (written, code, before, mark, address) => {
-    const isHidden = mark?.startsWith('[^') ? footnotes.has(mark) : !said && isAddress(address ?? '')
-    return code || isHidden ? written : `${before}\\${written.slice(before.length)}`
-  })
+  function linked(text: string): Node[] {
+    const nodes: Node[] = []
+    let end = 0
+    for (const { index, 0: named, 1: words, 2: mark } of text.matchAll(NAMED)) {
+      const url = addresses.get(mark)
+      if (!url) continue
+      nodes.push({ type: 'text', value: text.slice(end, index) })
+      nodes.push({ type: 'link', url, children: [{ type: 'text', value: words ?? mark }] })
+      end = index + named.length
+    }
+    return [...nodes, { type: 'text', value: text.slice(end) }]
+  }
+  return function link(node) {
+    node.children = node.children?.flatMap(child => {
+      if (child.type === 'text') return linked(child.value!)
+      if (child.type !== 'link') link(child)
+      return child
+    })
+  }
 }

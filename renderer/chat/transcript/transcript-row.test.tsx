@@ -6,7 +6,9 @@ import { settled, startedStore } from '../../store/fixture/store.ts'
 import type { ShownRow, ShownUserRow, ToolRow } from '../../store/rows/rows.ts'
 import { prepareAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
 import { StoreProvider } from '../../store/use-app-store.tsx'
+import { MDContent } from '../markdown/md-content.tsx'
 import { GIF_FRAMES_NAME } from '../media/gif-frames.ts'
+import { showInChat } from '../shown-chat.fixture.tsx'
 import { TranscriptRow, type TranscriptRowProps } from './transcript-row.tsx'
 
 async function show(row: ShownRow, props: Partial<TranscriptRowProps> = {}, replies: Replies = {}) {
@@ -235,6 +237,18 @@ test('the marks in a long answer lead to its sources, and all of these are liste
     `[2]: ${b} "The paper"`,
     '[3]: Ana',
   ])
+})
+
+test('a file shows the words that lead somewhere, and not where', async () => {
+  const rest = 'And so on, for a while.\n\n'.repeat(200)
+  const text = `[![Built][badge]][site] by [Ana].\n\n${rest}[badge]: badge.svg\n[site]: https://a.example\n[ana]: ana.md`
+  const { view } = await showInChat(<MDContent text={text} />)
+  const links = [...view.container.querySelectorAll('a')].map(link => [link.textContent, link.getAttribute('href')])
+  expect(links).toEqual([
+    ['Image not loaded: Built', 'https://a.example'],
+    ['Ana', 'ana.md'],
+  ])
+  expect(view.container.textContent).not.toContain('badge.svg')
 })
 
 test('links of a text do what they can, and say what they cannot', async () => {
