@@ -32,7 +32,7 @@ test('names are plain where they can be, never clash, and do not depend on the o
   expect(nameTools(entries.toReversed())).toEqual(names.toReversed())
 })
 
-test('the runtime is told of the tools that change no file here: those far away, and those that only read', async () => {
+test('the runtime is told which tools change files here: none that is far away, and one that only reads at most where it is told to', async () => {
   const { connectors, add } = withTools([plainTool('a'), { ...plainTool('b'), annotations: { readOnlyHint: true } }])
   add({ name: 'Here', url: 'https://127.0.0.1:9' })
   add({ name: 'Desk', url: 'https://desk.local/mcp' })
@@ -41,9 +41,9 @@ test('the runtime is told of the tools that change no file here: those far away,
     mcp__notes__a: false,
     mcp__notes__b: false,
     mcp__here__a: true,
-    mcp__here__b: false,
+    mcp__here__b: 'if told',
     mcp__desk__a: true,
-    mcp__desk__b: false,
+    mcp__desk__b: 'if told',
   })
   const harmless = tools.flatMap(({ name, leaves }) => (leaves === 'nothing' ? name : []))
   expect(harmless).toEqual(['mcp__notes__b', 'mcp__here__b', 'mcp__desk__b'])

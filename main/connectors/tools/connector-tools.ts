@@ -71,11 +71,15 @@ function presented(connector: StoredConnector, tool: ToolServerTool): Pick<Agent
 /** The name of a server on the internet; the others may lead to this computer. */
 const FAR_AWAY = /\.(?!(?:local|localhost|localdomain|lan|home|internal)$)[a-z][a-z\d-]*$/
 
-/** A server far away can't. One that runs here is the person's own program: it is believed that a tool only reads. */
-function changesFiles({ kind, url = '' }: StoredConnector, { annotations }: ToolServerTool): boolean {
+/**
+ * A server far away can't. One that runs here is the person's own program: it is believed that a tool only reads, but some
+ * of these save what they read to a file.
+ */
+function changesFiles({ kind, url = '' }: StoredConnector, { annotations }: ToolServerTool): AgentTool['changesFiles'] {
   const address = kind === 'url' ? URL.parse(url) : null
   const isFarAway = address?.protocol === 'https:' && FAR_AWAY.test(address.hostname)
-  return !isFarAway && annotations?.readOnlyHint !== true
+  if (isFarAway) return false
+  return annotations?.readOnlyHint === true ? 'if told' : true
 }
 
 const changesNothingMore = ({ annotations }: ToolServerTool) =>

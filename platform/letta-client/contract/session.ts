@@ -39,9 +39,9 @@ export interface ClientTool {
   parameters: Record<string, unknown>
   /**
    * False: no call changes a file of this computer, whatever its arguments say. True: a program does that may change any,
-   * and nobody knows which.
+   * and nobody knows which. "if told": it only reads, and at most saves what it read to a file that a call names.
    */
-  changesFiles?: boolean
+  changesFiles?: boolean | 'if told'
   /** Nobody is asked about its calls. */
   needsNoPermission?: boolean
   /**

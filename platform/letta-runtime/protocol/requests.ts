@@ -65,8 +65,11 @@ export interface ExternalTool {
   description: string
   /** JSON Schema of the arguments. */
   parameters: Json
-  /** False: no call changes a file of the client's computer. True: a program does that may change any. */
-  changesFiles?: boolean
+  /**
+   * False: no call changes a file of the client's computer. True: a program does that may change any. "if told": it only
+   * reads, and at most saves what it read to a file that a call names.
+   */
+  changesFiles?: boolean | 'if told'
   /** The client would allow every call by itself, so nobody is asked. */
   needsNoPermission?: boolean
   /**

@@ -64,11 +64,8 @@ export interface Tool {
   description: string
   parameters: Record<string, unknown>
   kind: ToolKind
-  /**
-   * Of somebody else's tool. False: whatever its arguments say, it changes no file here. True: an unknown program may
-   * change any.
-   */
-  changesFiles?: boolean | undefined
+  /** Of somebody else's tool. */
+  changesFiles?: ExternalTool['changesFiles'] | undefined
   /** Its owner would allow every call by itself. */
   needsNoPermission?: boolean | undefined
   /** The client on whose computer it runs. Others who use the server may not allow it. */

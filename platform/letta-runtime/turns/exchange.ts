@@ -634,7 +634,7 @@ async function readyCall(
     return failed(failureText(error))
   }
   // Where its paths lead may be changed by the calls before it, and the program looks for itself.
-  if (tool.changesFiles) {
+  if (tool.changesFiles === true) {
     // Those behind it ask meanwhile.
     hasAsked()
     await unlessAborted(reached, exchange.signal)

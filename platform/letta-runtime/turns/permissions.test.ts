@@ -133,6 +133,23 @@ test('"always" for another\'s tool never holds where programs obey what is writt
   }
 })
 
+test('a tool that only reads is allowed as a whole, but not to save what it reads where programs obey it', () => {
+  const { home, cwd, folder, foreign, grant } = newHome()
+  symlinkSync('../.profile', join(cwd, 'page.txt'))
+  const parameters = { properties: { filename: {}, target: {}, paths: {} } }
+  const read = (input: object) => foreign('read_script', input, { parameters, changesFiles: 'if told' })
+  grant(read({ target: 'e1' }))
+  for (const input of [{ filename: 'notes/tea.md', target: '.price' }, { paths: [cwd, home, '.'] }, { filename: '' }])
+    expect([input, read(input)]).toEqual([input, null])
+  // A program here may have begun in any of these folders.
+  const fromRoot = join(home, '.bashrc').slice(1)
+  for (const name of [join(home, '.bashrc'), '.bashrc', 'a b/../.git/config', 'page.txt', 'mods/run.mjs', fromRoot])
+    expect([name, read({ filename: name }), read({ paths: [name] })]).toEqual([name, [], []])
+  expect(read({ filename: join(folder, 'mods/run.mjs') })).toEqual([])
+  // Nobody looks through so many, and looking them up would hold up everybody.
+  expect(read({ paths: Array.from({ length: 2000 }, (_, index) => `${index}.md`) })).toEqual([])
+})
+
 test('"always" for a program here holds for full paths, and for the very call where nobody can tell the file', () => {
   const { home, cwd, foreign, grant } = newHome()
   mkdirSync(join(cwd, '.git'))
@@ -186,6 +203,7 @@ test('"always" for a program here whose tool takes no file holds for all that it
   for (const [name, one, other] of [
     ['browser_click', { element: 'Buy', ref: 'e12' }, { element: 'Next page', ref: 'e4' }],
     ['create_entities', { entities: [{ name: 'Ana' }] }, { entities: [{ name: 'Bo' }] }],
+    ['write', { query: 'SELECT * FROM tea' }, { query: 'SELECT * FROM cups' }],
     ['add_task', { title: 'Call Ana', profile: 'work' }, { title: 'Water the roses', profile: 'home' }],
   ] as const) {
     const properties = Object.fromEntries(Object.keys(one).map(field => [field, {}]))
@@ -201,6 +219,8 @@ test('"always" for a program here whose tool takes no file holds for all that it
       'docs\\config',
       'file:///a/%2egit/config',
       'a b/../.git/config',
+      'Library/Application Support/a',
+      '*** Add File: .bashrc',
     ])
       expect([file, call({ ...one, [Object.keys(one)[0]!]: file })]).toMatchObject([
         file,
