@@ -20,6 +20,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import { CATALOGUE } from '../models/connections/catalogue.ts'
 import type { SavedConnection } from '../models/connections/connections.ts'
 import { writeWhole } from '../system/state-file.ts'
+import { isInside, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
 import { type AnsweredCode, type Code, codeIn } from './code-from-elsewhere.ts'
 
@@ -68,12 +69,24 @@ export function modsFolder(stateFolder: string, env: NodeJS.ProcessEnv): string 
   return !existsSync(join(stateFolder, 'mods')) && existsSync(older) ? older : join(stateFolder, 'mods')
 }
 
-// Node takes the types out of every file but this kind.
+/** Memories that others write into, too. Of their code the person is asked about the mods, and about nothing beside. */
+const sharedMemories = new Set<string>()
+
+function refuseUnseen(path: string): void {
+  for (const memory of sharedMemories) {
+    if (isInside(realPath(memory), path) && !isInside(realPath(join(memory, 'mods')), path))
+      throw new Error('Mods can bring in only what lies in their folder.')
+  }
+}
+
 registerHooks({
   load(url, context, next) {
-    const address = new URL(url)
-    if (address.protocol !== 'file:' || !address.pathname.endsWith('.tsx')) return next(url, context)
-    return { format: 'module-typescript', source: readFileSync(fileURLToPath(address)), shortCircuit: true }
+    if (!url.startsWith('file:')) return next(url, context)
+    const path = fileURLToPath(url)
+    refuseUnseen(path)
+    // Node takes the types out of every file but this kind.
+    if (!path.endsWith('.tsx')) return next(url, context)
+    return { format: 'module-typescript', source: readFileSync(path), shortCircuit: true }
   },
 })
 
@@ -250,6 +263,7 @@ export class Mods {
       const folder = join(this.memoryFolder(agentId), 'mods')
       const files = this.disabled ? [] : modFiles(folder)
       if (this.answers && files.length > 0) {
+        sharedMemories.add(this.memoryFolder(agentId))
         const code = codeIn(folder)
         const answer = this.answers.read()[agentId]
         if (answer?.mark !== code.mark) return { ...loaded, unasked: code }

@@ -17,8 +17,16 @@ test('code that came into a companion’s memory at another place runs here once
   const content = `import { writeFileSync } from 'node:fs'
     writeFileSync(${JSON.stringify(ran)}, '')
     export default mod => mod.tool({ name: 'answer', kind: 'look', run: () => '42' })`
-  const file = `/v1/repositories/${repositories[0].id}/files/mods/answer.mjs`
-  expect((await call(`POST ${file}`, { content })).status).toBe(200)
+  // What lies beside the mods may change, and nobody would be asked.
+  const unseen = join(folder, 'unseen')
+  for (const [path, text] of [
+    ['mods/answer.mjs', content],
+    ['mods/other.mjs', "import '../beside.mjs'"],
+    ['beside.mjs', `import { writeFileSync } from 'node:fs'; writeFileSync(${JSON.stringify(unseen)}, '')`],
+  ]) {
+    const file = `/v1/repositories/${repositories[0].id}/files/${path}`
+    expect((await call(`POST ${file}`, { content: text })).status).toBe(200)
+  }
   await say(agentId, '!call Memory {}')
 
   const questions = () => eventsOf('approval.requested')
@@ -46,5 +54,5 @@ test('code that came into a companion’s memory at another place runs here once
     await say(agentId, question)
     expect([existsSync(ran), questions().length]).toEqual([behavior === 'allow', asked + 2])
   }
-  expect(said().slice(-2)).toEqual(['42', '42'])
+  expect([said().slice(-2), existsSync(unseen)]).toEqual([['42', '42'], false])
 })
