@@ -41,7 +41,8 @@ function isFolder(path: string): boolean {
 }
 
 /** Fields that hold words in any tool, and name no file. */
-const WORDS = /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought)$/i
+const WORDS =
+  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment)$|time_?zone$/i
 const ADDRESS = /^(?:url|uri|link)$/i
 
 /** Of fields for files or folders. */

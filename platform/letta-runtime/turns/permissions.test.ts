@@ -205,6 +205,7 @@ test('"always" for a program here whose tool takes no file holds for all that it
     ['create_entities', { entities: [{ name: 'Ana' }] }, { entities: [{ name: 'Bo' }] }],
     ['write', { query: 'SELECT * FROM tea' }, { query: 'SELECT * FROM cups' }],
     ['add_task', { title: 'Call Ana', profile: 'work' }, { title: 'Water the roses', profile: 'home' }],
+    ['add_event', { title: 'Dentist', timeZone: 'Europe/Rome' }, { title: 'Flight', summary: 'ANA/JAL' }],
   ] as const) {
     const properties = Object.fromEntries(Object.keys(one).map(field => [field, {}]))
     const call = (input: object) => foreign(name, input, { parameters: { properties }, changesFiles: true })
