@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { AppEvent } from '../../bridge/events.ts'
+import type { BackupFolder } from '../backup/folder/backup-folder.ts'
 import type { BackupRuns } from '../backup/runs/backup-runs.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { historyEvidence } from './copies/list-copies.ts'
@@ -17,6 +18,7 @@ type Needs = RestoreNeeds &
   ObserverNeeds &
   HandoverNeeds & {
     backupRuns: Pick<BackupRuns, 'captureSourceSnapshot' | 'forgetSource'>
+    backupFolder: Pick<BackupFolder, 'isThere'>
   }
 
 /** Brings a companion back from its backup, as a copy. Its records lie in `userData`. */

@@ -1,5 +1,6 @@
 // The folder that the person chose for backups. Everybody reaches it through `openStore`.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AdoptedFolder, BackupSettingsInfo } from '../../../bridge/requests/backups.ts'
@@ -30,6 +31,10 @@ export class BackupFolder {
   readonly #settings: Settings
   readonly #keys: BackupKeyRing
   readonly #usesFolder: string | undefined
+  /** A network drive that is out of reach may hang for minutes: then it isn't there. */
+  patienceMs = 5000
+  /** The look that is under way. One that hangs is shared by all who ask. */
+  #look: { folder: string; finds: Promise<boolean> } | undefined
   #size: { root: string; bytes: number | null; measuring?: Promise<void> } | undefined
 
   /** `usesFolder` keeps what cleanups have counted. */
@@ -50,19 +55,32 @@ export class BackupFolder {
     return store
   }
 
-  /** It was chosen and isn't there now, as while its drive isn't connected. */
-  isMissing(): boolean {
+  /** Whether the chosen folder can be had now. To be asked before the folder is opened for what nobody waits for. */
+  async isThere(): Promise<boolean> {
     const { folder } = this.#settings.backupSettings()
-    return folder !== null && !isBackupFolder(folder)
+    if (!folder) return false
+    if (this.#look?.folder !== folder) {
+      const finds = access(markerPath(folder)).then(
+        () => true,
+        () => false,
+      )
+      const look = { folder, finds }
+      this.#look = look
+      void finds.then(() => {
+        if (this.#look === look) this.#look = undefined
+      })
+    }
+    return Promise.race([this.#look.finds, wait(this.patienceMs, false, { ref: false })])
   }
 
   async getBackupSettingsInfo(): Promise<BackupSettingsInfo> {
+    const isThere = await this.isThere()
     const { folder, includePictures, daily, dailyAt, keepDays, lastRun, lastError } = this.#settings.backupSettings()
-    const store = this.#openIfPossible()
+    const store = isThere ? this.#openIfPossible() : null
     const sizeOnDisk = store && (await this.#measured(store))
     return {
-      ...{ folder, ready: store !== null, missing: this.isMissing(), includePictures, daily, dailyAt, keepDays },
-      ...{ lastRun, lastError: lastError ?? {}, sizeOnDisk },
+      ...{ folder, ready: store !== null, includePictures, daily, dailyAt, keepDays },
+      ...{ missing: folder !== null && !isThere, lastRun, lastError: lastError ?? {}, sizeOnDisk },
       ...(store && !store.opensWithCode() && { codeLost: true }),
     }
   }

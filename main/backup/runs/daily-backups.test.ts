@@ -11,7 +11,7 @@ function daily(backup: object = {}) {
   const clock = new ManualClock(at('09:00').getTime())
   const runs = { running: new Set<string>(), isClosing: false, backUpNow: vi.fn(async (_id: string) => ({}) as never) }
   const listAgents = vi.fn(async () => ['a', 'b'].map(id => ({ id, name: id })))
-  const backupFolder = { isMissing: () => false }
+  const backupFolder = { isThere: vi.fn(async () => true) }
   const backups = new DailyBackups({ settings, clock, runs, backupFolder, listAgents })
   /** Who is backed up by a tick at that time. */
   async function tick(now: Date): Promise<string> {
@@ -28,7 +28,7 @@ test('each companion gets one attempt a day, caught up a minute after the start,
   backups.startDailyRuns()
   backups.startDailyRuns()
   expect(clock.waits).toEqual([60_000])
-  // Two ticks at once.
+  // The second finds the first under way.
   clock.advance(120_000)
   await eventually(() => expect(runs.backUpNow.mock.calls).toEqual([['a'], ['b']]))
   expect([await tick(at('23:59')), await tick(at('02:59', 22))]).toEqual(['', ''])
@@ -50,12 +50,13 @@ test.each([
   expect(await daily(backup).tick(at(time))).toBe(expected)
 })
 
-test('a drive that is connected later in the day still gets the day’s backups', async () => {
+test('a drive that is connected later in the day still gets the day’s backups, and is left alone after them', async () => {
   const { tick, backupFolder } = daily()
-  backupFolder.isMissing = () => true
-  expect(await tick(at('09:00'))).toBe('')
-  backupFolder.isMissing = () => false
-  expect([await tick(at('19:00')), await tick(at('19:01'))]).toEqual(['ab', ''])
+  backupFolder.isThere.mockResolvedValueOnce(false)
+  expect([await tick(at('09:00')), await tick(at('19:00'))]).toEqual(['', 'ab'])
+  backupFolder.isThere.mockClear()
+  expect(await tick(at('19:01'))).toBe('')
+  expect(backupFolder.isThere).not.toHaveBeenCalled()
 })
 
 test('no attempt is made beside a running one, without its note, or after the folder has changed', async () => {

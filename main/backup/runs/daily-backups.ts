@@ -15,7 +15,7 @@ interface DailyServices {
   settings: Settings
   clock: Clock
   runs: Pick<BackupRuns, 'running' | 'isClosing' | 'backUpNow'>
-  backupFolder: Pick<BackupFolder, 'isMissing'>
+  backupFolder: Pick<BackupFolder, 'isThere'>
   listAgents(): Promise<{ id: string; name: string }[]>
 }
 
@@ -31,12 +31,15 @@ export class DailyBackups {
     if (this.#isStarted) return
     this.#isStarted = true
     const { clock } = this.#services
-    every(clock, TICK_MS, () => {
-      this.dailyTick(new Date(clock.now())).catch(error => console.warn(`[backup] daily run: ${error.message}`))
+    let isUnderWay = false
+    every(clock, TICK_MS, async () => {
+      if (isUnderWay) return
+      isUnderWay = true
+      await this.dailyTick(new Date(clock.now())).catch(error => console.warn(`[backup] daily run: ${error.message}`))
+      isUnderWay = false
     })
   }
 
-  /** May overlap an earlier tick: the note before each attempt keeps them apart. */
   async dailyTick(now: Date): Promise<void> {
     const { settings, runs, backupFolder, listAgents } = this.#services
     const { daily, folder, dailyAt } = settings.backupSettings()
@@ -45,9 +48,9 @@ export class DailyBackups {
     for (const { id, name } of await listAgents().catch(() => [])) {
       const current = settings.backupSettings()
       if (!current.daily || current.folder !== folder || runs.isClosing) return
-      // A drive that is connected later in the day still gets its backups.
-      if (backupFolder.isMissing()) return
       if (attemptedInWindow(current, id, due, now) || runs.running.has(id)) continue
+      // A drive that is connected later in the day still gets its backups.
+      if (!(await backupFolder.isThere())) return
       // Without its note, an attempt would be made again every minute.
       if (!this.#markAutoAttempt(id, now)) return
       await runs.backUpNow(id).catch(error => console.warn(`[backup] ${name}: ${safeBackupError(error)}`))

@@ -15,7 +15,7 @@ const DAY_MS = 86_400_000
 interface Needs {
   live: Live
   connectionIdentity: ConnectionIdentity
-  backupFolder: Pick<BackupFolder, 'openStore'>
+  backupFolder: Pick<BackupFolder, 'openStore' | 'isThere'>
 }
 
 export function remainingCopies(needs: Needs, receipts: ReceiptStore, handoverFolder: string) {
@@ -42,7 +42,7 @@ export function remainingCopies(needs: Needs, receipts: ReceiptStore, handoverFo
   async function readList(): Promise<RecoveryCopyInfo[]> {
     const copies = await read()
     // The folder may have been away when a companion was deleted.
-    freeBackups(copies)
+    await freeBackups(copies)
     return copies.filter(({ isListed }) => isListed).map(({ info }) => info)
   }
 
@@ -56,14 +56,14 @@ export function remainingCopies(needs: Needs, receipts: ReceiptStore, handoverFo
 
   /** After a companion was deleted or a handover taken back. An unfinished copy is known by its id alone. */
   async function freeBackupsAfter(agentId: string): Promise<void> {
-    freeBackups(await read(), agentId)
+    await freeBackups(await read(), agentId)
   }
 
   /** Cleanup may then remove the backups on which no copy depends any more. */
-  function freeBackups(copies: KnownCopy[], gone?: string): void {
+  async function freeBackups(copies: KnownCopy[], gone?: string): Promise<void> {
     const needed = new Set(copies.filter(({ needsBackup }) => needsBackup).map(({ info }) => info.targetAgentId))
     const free = new Set([gone, ...copies.map(({ info }) => info.targetAgentId)].filter(id => id && !needed.has(id)))
-    if (!live.settings.backupSettings().folder) return
+    if (!(await backupFolder.isThere())) return
     // It names no copy until that is made: by now, its restore was killed or never heard what became of the copy.
     const isAbandoned = (pin: SnapshotPin) => !pin.destinationAgentId && Date.now() - Date.parse(pin.at) > DAY_MS
     try {

@@ -1,0 +1,23 @@
+import { access } from 'node:fs/promises'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
+import { settingsFixture } from '../../settings/fixture/settings.ts'
+import { BackupFolder } from './backup-folder.ts'
+import { BackupKeyRing } from './backup-keys.ts'
+
+vi.mock('node:fs/promises', { spy: true })
+
+test('a network drive that hangs counts as away, and is asked no second time meanwhile', async () => {
+  const { settings, folder } = settingsFixture()
+  const backups = new BackupFolder(settings, new BackupKeyRing(`${folder}/keys.json`, settings))
+  backups.adoptBackupFolder(temporaryFolder())
+  const answer = Promise.withResolvers<void>()
+  vi.mocked(access).mockReturnValueOnce(answer.promise)
+  backups.patienceMs = 20
+  expect(await backups.getBackupSettingsInfo()).toMatchObject({ ready: false, missing: true })
+  expect(await backups.isThere()).toBe(false)
+  expect(access).toHaveBeenCalledOnce()
+  answer.resolve()
+  await answer.promise
+  expect(await backups.getBackupSettingsInfo()).toMatchObject({ ready: true, missing: false })
+})
