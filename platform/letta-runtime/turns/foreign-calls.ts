@@ -29,8 +29,11 @@ function isAstray(path: string, context: ToolContext): boolean {
   // A whole folder may be put there, with mods or hidden files in it.
   if ([context.memory.folder, personsHome()].some(folder => real === realPath(folder))) return true
   const place = placeOf(real, context)
-  return place === 'state' || isHead(real) || isObeyed(real, context) || (place === 'elsewhere' && isHiddenAtHome(real))
+  return place === 'state' || isHead(real) || isObeyed(real, context) || (place === 'elsewhere' && isHidden(real))
 }
+
+/** Of a program on the computer of somebody who uses a server, the server doesn't know the home. */
+const isHidden = (path: string) => /[\\/]\./.test(path) || isHiddenAtHome(path)
 
 function isFolder(path: string): boolean {
   try {

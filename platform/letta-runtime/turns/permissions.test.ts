@@ -125,7 +125,10 @@ test('"always" for another\'s tool never holds where programs obey what is writt
   const { home, stateFolder, folder, foreign, grant } = newHome()
   grant(foreign('write_note', { path: 'a' }))
   expect(foreign('write_note', { path: 'b', text: 'See .gitignore and mods/a.mjs.' })).toBeNull()
-  for (const path of [join(folder, 'mods/run.mjs'), join(stateFolder, 'a.json'), join(home, '.bashrc'), home, folder]) {
+  // The program may run on another computer, where the person has another home.
+  const elsewhere = join(temporaryFolder(), '.bashrc')
+  const obeyed = [join(folder, 'mods/run.mjs'), join(stateFolder, 'a.json'), join(home, '.bashrc'), elsewhere]
+  for (const path of [...obeyed, home, folder]) {
     expect([path, foreign('write_note', { files: { [path]: '' } })]).toEqual([path, []])
     expect(foreign('write_note', { path }, {}, 'unrestricted')).toBeNull()
     // One that changes nothing here can do no harm with it.
