@@ -160,8 +160,9 @@ test('an entry is added again only once it has been removed itself', async () =>
 })
 
 test('nobody is asked more than three times about the call that they denied', async () => {
-  const { client, end } = await play(() => [failing], 'strict')
+  const { client, end, asked } = await play(() => [failing], 'strict')
   expect(end).toMatchObject({ success: false })
+  expect(asked[1]!.messages.at(-1)).toMatchObject({ content: 'No.' })
   expect(client.frames.filter(({ type }) => type === 'control_request')).toHaveLength(3)
 })
 

@@ -22,8 +22,8 @@ import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-
 /** When the same call has come so often without news, the model is told so; from `MOST` on it isn't made. */
 const TOLD = 20
 const MOST = 30
-/** When it fails, it is told sooner. */
-const TOLD_OF_FAILURE = 5
+/** When the call fails, it is told sooner. */
+const TOLD_OF_FAILURE = 7
 /** A call that the person has denied counts as so many. */
 const DENIED = 10
 /** The same for text that an unknown tool may pass on to people. */
@@ -198,7 +198,7 @@ export class Repeats {
     }
     const times = this.timesOf(words) + (ms === undefined ? DENIED - 1 : 0)
     this.again.set(words, times)
-    const isOften = times >= (result.isError ? TOLD_OF_FAILURE : TOLD)
+    const isOften = times >= (result.isError && ms !== undefined ? TOLD_OF_FAILURE : TOLD)
     return isOften ? withNote(result, TOLD_OFTEN) : this.withRoomLeft(call, result)
   }
 
