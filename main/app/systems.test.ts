@@ -1,7 +1,8 @@
 // What the application asks of each system's desktop.
+import type { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { createDesktop } from './create-desktop.ts'
-import { buildMenu } from './menu.ts'
+import { buildMenu, textMenu } from './menu.ts'
 import { systemSteps } from './system-steps.ts'
 
 const { asked, app, windows } = vi.hoisted(() => {
@@ -14,7 +15,7 @@ const { asked, app, windows } = vi.hoisted(() => {
     setAppUserModelId: (name: string) => asked.push(`known as ${name === process.execPath ? 'its program' : name}`),
     setLoginItemSettings: () => asked.push('login item'),
   }
-  return { asked, app, windows: [] as import('node:events').EventEmitter[] }
+  return { asked, app, windows: [] as EventEmitter[] }
 })
 
 vi.mock('electron', async () => {
@@ -24,9 +25,9 @@ vi.mock('electron', async () => {
     ipcMain: { handle() {} },
     nativeTheme: {},
     nativeImage: { createEmpty: () => ({ addRepresentation() {} }) },
-    Menu: { buildFromTemplate: (template: unknown) => template },
+    Menu: { buildFromTemplate: (template: object) => Object.assign(template, { popup: () => asked.push('menu') }) },
     BrowserWindow: class extends EventEmitter {
-      webContents = { on() {}, setWindowOpenHandler() {} }
+      webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler() {} })
       constructor({ titleBarStyle }: { titleBarStyle?: string }) {
         super()
         windows.push(this)
@@ -70,6 +71,29 @@ test.each([
   onLastWindowClosed()
   expect(asked).toEqual(steps)
   expect(buildMenu(() => {}, platform)).toHaveProperty('0.label', firstMenu)
+})
+
+interface Item {
+  role?: string
+  enabled?: boolean
+  click?(): void
+}
+
+const clicked = { isEditable: false, selectionText: '', editFlags: {}, dictionarySuggestions: [] }
+
+test('a right click offers what can be done with the text there', () => {
+  desktopOn('linux').window.create()
+  const { webContents } = windows.at(-1)! as unknown as { webContents: EventEmitter }
+  asked.length = 0
+  webContents.emit('context-menu', {}, clicked)
+  expect(asked).toEqual([])
+  webContents.emit('context-menu', {}, { ...clicked, selectionText: 'Words' })
+  expect(asked).toEqual(['menu'])
+  const field = { ...clicked, isEditable: true, editFlags: { canPaste: true }, dictionarySuggestions: ['rose'] }
+  const menu = textMenu({ replaceMisspelling: word => asked.push(word) }, field as never) as unknown as Item[]
+  expect(menu.filter(({ enabled }) => enabled).map(({ role }) => role)).toEqual(['paste'])
+  menu[0]!.click!()
+  expect(asked.at(-1)).toBe('rose')
 })
 
 test.each([

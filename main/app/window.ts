@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url'
 import { app, BrowserWindow, ipcMain, nativeTheme, shell } from 'electron'
 import { LISTENING_CHANNEL } from '../../bridge/reply.ts'
 import { devUrl, getUIPath, isAppUrl } from '../requests/serve.ts'
+import { textMenu } from './menu.ts'
 
 interface MainWindowOptions {
   platform: NodeJS.Platform
@@ -67,6 +68,7 @@ export class MainWindow {
       this.#window = null
     })
     keepOnPage(window)
+    window.webContents.on('context-menu', (_event, clicked) => textMenu(window.webContents, clicked)?.popup({ window }))
     void this.#load(window)
   }
 
