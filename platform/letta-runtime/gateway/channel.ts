@@ -10,7 +10,7 @@ import { Pairings } from './kept/pairings.ts'
 import { Retold } from './kept/retold.ts'
 import { Routes } from './kept/routes.ts'
 import { mayHear } from './listening.ts'
-import type { Host, Incoming } from './platforms/platform.ts'
+import { type Host, type Incoming, NotYet, withPatience } from './platforms/platform.ts'
 import { removeFilesOfBot } from './strangers-files.ts'
 
 /** A platform's library is loaded with its first bot. */
@@ -84,6 +84,18 @@ export class Channel {
     const { ownName } = await bot.started
     const account = this.accounts.find(accountId)
     if (ownName && account && ownName !== account.ownName) this.accounts.change(accountId, { ownName })
+  }
+
+  /** For a companion that has something to send: its bots that found no network are tried until there is one. */
+  async startMissing(agentId: unknown, signal: AbortSignal): Promise<void> {
+    for (const { accountId } of this.accounts.all.filter(account => account.agentId === agentId)) {
+      await withPatience({ signal }, async () => {
+        // Meanwhile the person may have stopped it.
+        const bot = this.#bots.get(accountId)
+        const isMissing = bot && !bot.running && (!bot.signal.aborted || bot.signal.reason instanceof NotYet)
+        if (isMissing) await this.start(accountId)
+      })
+    }
   }
 
   #newBot(accountId: string, token: string, takesOver: boolean): Bot {

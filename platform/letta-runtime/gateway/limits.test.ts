@@ -57,3 +57,23 @@ test.each(['telegram', 'discord'] as const)(
     await soon(() => bot.sent.map(({ text }) => text)).toEqual(['Take your pill'])
   },
 )
+
+test.each(['telegram', 'discord'] as const)(
+  'a bot of %s that found no network when it started can send as soon as there is one',
+  async id => {
+    const { gateway, chat, person, goAway, startGatewayAgain, results, ...messengers } = await newStage()
+    const bot = messengers[id].newBot()
+    await gateway.addBot(id, bot.token, chat, { allowed_users: [`${ana.id}`] })
+    bot.write(ana, answeredWith(id, 'Hello'))
+    await results(1)
+    await gateway.end()
+    const comeBack = goAway()
+    await startGatewayAgain()
+    const daily = { ...chat, cron: '0 9 * * *', recurring: true, prompt: answeredWith(id, 'Take your pill') }
+    const { task } = await person.request('cron_add', daily)
+    await person.request('cron_trigger', { task_id: task.id })
+    await new Promise(resolve => setTimeout(resolve, 2_000))
+    await comeBack()
+    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['Hello', 'Take your pill'])
+  },
+)

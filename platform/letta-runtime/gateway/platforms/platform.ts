@@ -126,7 +126,7 @@ export interface Platform {
 export class NoAnswer extends Error {}
 
 /** The platform did nothing, and may do it when it is asked again. */
-class NotYet extends Error {
+export class NotYet extends Error {
   readonly waitMs: number
 
   constructor(message: string, waitMs: number) {
@@ -166,7 +166,7 @@ function inWords(ms: number): string {
 
 /** Asks again when the platform says when, or the network may be back; what would take long holds up nobody. */
 export async function withPatience<Result>(
-  { signal, patience = newPatience() }: Receiver,
+  { signal, patience = newPatience() }: Pick<Receiver, 'signal' | 'patience'>,
   request: () => Promise<Result>,
 ): Promise<Result> {
   for (;;) {
