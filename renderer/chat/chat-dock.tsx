@@ -5,10 +5,13 @@ import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { isOutOfReach } from '../store/out-of-reach.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { announce } from '../ui/keyboard/announce.ts'
+import { Note } from '../ui/layout/prose.tsx'
 import { LockedCompanion, useLocked } from '../ui/states/locked-companion.tsx'
 import { OpenedByHandLine } from '../ui/states/opened-by-hand.tsx'
+import { WrittenText } from '../ui/written-text.tsx'
 import { ApprovalPanel } from './approvals/approval-panel.tsx'
 import { Composer } from './composer/composer.tsx'
+import { composerChat } from './composer/composer-state.ts'
 import { HistoryFooter } from './history/history-footer.tsx'
 import { MissingTools } from './missing-tools.tsx'
 import { isStarting, openChat, openRows, openRunning } from './open-chat.ts'
@@ -28,9 +31,32 @@ export function ChatDock() {
         <MissingTools />
         <OpenedByHandLine />
         <Approval />
+        {locked && <WordsLeft />}
         {locked ? <LockedCompanion /> : volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}
       </div>
     </div>
+  )
+}
+
+/** Typed or queued before the companion was locked, as by a handover: no field shows it any more. */
+function WordsLeft() {
+  const draft = useAppStore(state => state.drafts[composerKey(state)] ?? '')
+  const { queue } = useAppStore(composerChat)
+  const texts = [...queue.map(({ text }) => text), draft].filter(text => /\S/.test(text))
+  if (texts.length === 0) return null
+  return (
+    <section
+      aria-label="What you wrote here"
+      className="flex max-h-[25vh] flex-col gap-1.5 overflow-y-auto rounded-box border border-line bg-panel px-3 py-2.5"
+    >
+      <Note>You wrote this here before the companion was locked. Copy it to say it elsewhere:</Note>
+      {texts.map((text, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two can be the same
+        <p key={index} className="wrap-anywhere select-text whitespace-pre-wrap leading-normal">
+          <WrittenText>{text}</WrittenText>
+        </p>
+      ))}
+    </section>
   )
 }
 

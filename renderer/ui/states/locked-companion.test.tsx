@@ -30,6 +30,13 @@ test.each<[Locked, RegExp]>([
   expect(get()).toMatchObject({ agentSettingsOpen: false, settingsOpen: true, settingsTab: 'backups' })
 })
 
+test('what was written to a companion before it was locked can still be read and copied', async () => {
+  const { get } = await openScreen(<ChatDock />, { listAgents: () => [sampleAgent('anna', { locked: 'handed-over' })] })
+  expect(screen.queryByLabelText('What you wrote here')).toBeNull()
+  await after(() => get().setDraft('Half a\nthought'))
+  expect(screen.getByLabelText('What you wrote here').textContent).toContain('Half a\nthought')
+})
+
 test('a copy that was opened by hand says what it goes without, and what comes back', async () => {
   const { show } = await openScreen(<PresenceView />, {
     listAgents: () => [sampleAgent('anna', { openedByHand: true })],
