@@ -80,6 +80,7 @@ test.each([
   ['The marks are <|im_end|> <|im_start|> and no others.', null],
   ['<tool_call>LS\n<arg_key>path</arg_key>\n<arg_value>.</arg_value>\n</tool_call>', there],
   ['Hello! <|im_end|>', [says('Hello! ')]],
+  ['<sent-at>Sunday 2026-12-27 23:27 +00:00 (UTC)</sent-at>\nHello!', [says('Hello!')]],
   ['<|channel|>final<|message|>Hello!<|im_end|>\n<|im_start|>user\nAnd now?', [says('Hello!')]],
 ])('%j is read as it is meant', (text, meant) => {
   const content = [says(text)] as Parameters<typeof asMeant>[0]

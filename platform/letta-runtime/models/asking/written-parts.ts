@@ -28,8 +28,11 @@ const MARKS = /<\/?(?:tool_calls?|function_call)>/g
 const CLOSED = /<(?:\/\w+|\|\/?(?:tool_)?call(?:_end)?\|)>\s*$/
 /** What follows an open mark that calls, whole or not; other words only speak of it. */
 const CALLS = /^\s*(?:$|[[{]|"\w|<(?!function=[\w.-]+>\s*[^\s{<])|[\w.-]+(?:[[(]|\s+\w+<\||\s*(?:\{|<\||<arg_)))/
-/** Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. */
-const BEGINS = /^\s*<\|channel\|>final<\|message\|>/
+/**
+ * Where a server doesn't know the model's template, the marks of an answer's beginning and end stay in it. Small models also
+ * begin as the person's messages do, with a time.
+ */
+const BEGINS = /^\s*(?:<\|channel\|>final<\|message\|>|<sent-at>[^<]*<\/sent-at>\s*)/
 const ENDS = /<\|(?:im_end|eot_id|endoftext|end|return)\|>\s*(?:<\|[\s\S]*)?$/
 /** Before such a mark: a model ends its own answer right behind a word or a sentence, and has written none before. */
 const SPEAKS_OF_MARKS = /<\||[\p{L}\p{N},:][^\S\n]+$/u
