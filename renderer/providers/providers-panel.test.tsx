@@ -65,8 +65,12 @@ test('a provider is connected with the fields of the way that was chosen; a refu
   const row = screen.getByRole('button', { name: 'cloudy Saved, server not answering' })
   expect(row.getAttribute('aria-expanded')).toBe('false')
 
-  replies.disconnectProvider = () => Promise.reject(new Error('Still in use.'))
+  // The server was started meanwhile.
+  replies.listProviders = () => [{ ...ways, connections }]
   await press(/^cloudy/)
+  await screen.findByRole('button', { name: 'cloudy Connected' })
+
+  replies.disconnectProvider = () => Promise.reject(new Error('Still in use.'))
   await press('Disconnect')
   expect(calls('disconnectProvider')).toEqual([[{ providerId: 'cloudy', providerName: 'mine' }]])
   expect(failure()).toBe('Still in use.')

@@ -43,12 +43,14 @@ function ProviderList({ onCloud }: { onCloud: boolean }) {
   const providers = useAppStore(state => state.providers)
   const readProviders = useAppStore(state => state.readProviders)
   const reloadModels = useAppStore(state => state.reloadModels)
-  // Who comes here wants to know what a model server has by now.
-  const { error, read } = useReading('providers', () =>
-    onCloud ? readProviders() : reloadModels().catch(readProviders),
-  )
   const [search, setSearch] = useState('')
   const [openId, setOpenId] = useState<string | null>(null)
+  // Who comes here, or looks at one of them, wants to know what a model server has by now.
+  const { error, read } = useReading(
+    'providers',
+    () => (onCloud ? readProviders() : reloadModels().catch(readProviders)),
+    { round: openId },
+  )
   const state = <ReadingState reading={{ value: providers, error, read }} />
   if (!providers) return state
   const found = findProviders(providers, search)
