@@ -8,6 +8,7 @@ import type { Json } from '../protocol/frames.ts'
 import type { Call } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
+import { ServiceError } from '../store/account-service.ts'
 import { NotFound } from '../store/store.ts'
 import type { Input } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
@@ -329,7 +330,10 @@ test.each([true, false])('while its account can’t be reached, a schedule waits
   const daily = await morningSchedule('2026-05-04T08:00:00', { recurring, scheduled_for })
   daily.isBusyElsewhere.mockRejectedValue(new Error('Ruror Oviva can’t be reached.'))
   expect(await daily.firedBy('2026-05-04T09:00:00')).toBe(0)
-  // Any other failure is told by the run.
+  // As on a laptop that has slept for a night.
+  daily.isBusyElsewhere.mockRejectedValue(new ServiceError('The token has expired.', 401))
+  expect(await daily.firedBy('2026-05-04T09:01:00')).toBe(0)
+  // That its companion is gone is told by the run.
   daily.isBusyElsewhere.mockRejectedValue(new NotFound('Agent not found'))
   expect(await daily.firedBy('2026-05-04T09:30:00')).toBe(1)
   expect(daily.take.mock.lastCall![0].message.content).toMatch(/comes late: .* 9:00:00/)

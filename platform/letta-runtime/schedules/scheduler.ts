@@ -6,7 +6,6 @@ import { messageOf } from '../../../ground/message-of.ts'
 import type { Connection } from '../audience.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { ServiceError } from '../store/account-service.ts'
 import { NotFound } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
@@ -207,12 +206,12 @@ export class Scheduler {
 
   /**
    * The account has one place at a time work in a chat, and refuses the message of every other. `unknown`: what counts
-   * while it can't be reached.
+   * while it can't be reached, or has yet to see the sign-in renewed.
    */
   private async isBusyElsewhere({ agent_id, conversation_id }: Task, unknown: boolean): Promise<boolean> {
     const chat = { agent_id, conversation_id: conversation_id || 'default' }
-    const isRefusal = (error: unknown) => error instanceof ServiceError || error instanceof NotFound
-    const asking = this.runtime.store.isBusyElsewhere?.(chat).catch(error => !isRefusal(error) && unknown) ?? false
+    const asking =
+      this.runtime.store.isBusyElsewhere?.(chat).catch(error => !(error instanceof NotFound) && unknown) ?? false
     return await Promise.race([asking, wait(ANSWER_MS, unknown, { ref: false })])
   }
 
