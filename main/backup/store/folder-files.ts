@@ -1,8 +1,9 @@
 // How the files of a backup folder are written: whole or not at all, and readable by whoever may read the folder,
 // since on another computer that is another user.
-import { closeSync, existsSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
+import { close, existsSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { promisify } from 'node:util'
 import { syncRecoveryDirectory, writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { errorCode, isMissing } from '../../../ground/error-code.ts'
 import { renamePatientlySync } from '../../../ground/files-in-use.ts'
@@ -36,7 +37,8 @@ export async function writeAtomic(path: string, content: string | AsyncIterable<
         await breathe()
       }
     } finally {
-      closeSync(file)
+      // A network drive sends the bytes only now, which may take minutes.
+      await promisify(close)(file)
     }
     renamePatientlySync(temporary, path)
   } catch (error) {
