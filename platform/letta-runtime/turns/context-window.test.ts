@@ -354,6 +354,22 @@ test('where a server counts nothing, thoughts that no model reads again take no 
   expect((await taken()) - before).toBeLessThan(1_000)
 })
 
+test('a server that doesn’t tell its size shows with a longer answer that it was given more', async () => {
+  const server = { size: 4_096 }
+  const longer = (asked: Asked) => {
+    const usage = { prompt_tokens: tokensOf(asked), completion_tokens: server.size / 4 }
+    return chunks(piece({ content: 'Noted.' }), piece({}, 'stop'), { choices: [], usage })
+  }
+  const { client, chatWith } = await connected('openai-compatible', '', refusing(server, llamaCpp, longer))
+  const chat = await chatWith('small')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { system: words(6_000) } })
+  await client.say(chat, 'Hello')
+  expect(await listed(client)).toEqual(['small 4096'])
+  server.size = 32_768
+  await client.say(chat, 'And now?')
+  expect(await listed(client)).toEqual(['small 128000'])
+})
+
 test('a size that the server tells with its first answer is in force at once', async () => {
   const { client, chatWith } = await connected('ollama', '', ollama({ size: 16_384 }))
   const frames = await client.say(await chatWith('small'), 'Hello')

@@ -248,7 +248,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     throw failure
   }
   // The server was given more room since it last refused.
-  if (read > (lessons.window ?? Infinity)) known.learn(name, { window: undefined })
+  if (read + output > (lessons.window ?? Infinity)) known.learn(name, { window: undefined })
   const effort = answer.providerThinkingLevel
   yield { type: 'whole', content, api: model.api, ...(effort && { note: { effort } }), ...(isOther && { isOther }) }
   return undefined
