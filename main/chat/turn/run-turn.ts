@@ -46,9 +46,10 @@ export async function runTurn(
   }
   if (reply.failure && live.connection.cloudLink && isHandoffError(reply.failure)) {
     blockHandoffControls(execution, turn, MOVED_ON)
+  } else if (reply.hasResult && !turn.nativeTeleportPending) {
+    // What held it is settled, unless the companion has moved on by itself.
+    turn.handoffBlocked = false
   }
-  // What held it is settled, unless the companion has moved on by itself.
-  if (reply.hasResult && !reply.failure && !turn.nativeTeleportPending) turn.handoffBlocked = false
   turn.finish(turn.lostBecause ?? reply.failure)
 }
 

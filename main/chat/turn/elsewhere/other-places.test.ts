@@ -125,17 +125,20 @@ test('a reply outlives the moment in which its computer is offline', async () =>
   await passUntil(() => expect(said()).toEqual(['Halfmore.']), 50)
 })
 
-test('a reply is over when its computer says so, also one that had slept', async () => {
+test.each([
+  ['!say more.', 'Halfmore.', undefined],
+  ['!fail No credit', 'Half', 'No credit'],
+])('a reply is over when its computer says so, also one that had slept: %s', async (rest, whole, error) => {
   const { agentId, chatId, cloud, computer, move, send, said, live, finished, passUntil } = await placesFixture()
   const desk = await computer()
   await move(desk.placeId)
-  sent(await send(agentId, '!say Half\n!pause 4000\n!say more.'))
+  sent(await send(agentId, `!say Half\n!pause 4000\n${rest}`))
   await passUntil(() => expect(said()).toEqual(['Half']), 50)
   // From a computer that sleeps the service hears nothing.
   cloud.setRuntimeStatus(agentId, 'default', null)
   await passUntil(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true), 3000)
-  expect((await finished(chatId)).error).toBeUndefined()
-  expect([said(), live.isHeld(chatId)]).toEqual([['Halfmore.'], false])
+  expect((await finished(chatId)).error).toBe(error)
+  expect([said(), live.isHeld(chatId)]).toEqual([[whole], false])
   sent(await send(agentId, '!say Next.'))
 })
 
