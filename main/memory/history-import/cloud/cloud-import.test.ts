@@ -80,7 +80,7 @@ test('a history gets a repository that the companion may read, and later only wh
   expect(await bring([ANTS])).toMatchObject({ unchanged: 0 })
 })
 
-test('the indexes name all that lies there, also what another computer has brought at the same time', async () => {
+test('the indexes name what lies there, also when another computer has brought or removed it', async () => {
   const { bring, repositories, id, read } = await onCloud()
   await bring([ANTS])
   const manifest = await read(MANIFEST_PATH)
@@ -94,6 +94,9 @@ test('the indexes name all that lies there, also what another computer has broug
   expect((await read('chatgpt-2024-05/MEMORY.md')).match(/^- \[03 · .*$/gm)).toEqual(
     ['ants', 'bees', 'cats'].map(name => expect.stringMatching(`03-${name}-${name}\\.md\\): 2 messages`)),
   )
+  await repositories.deleteFile(await id(), fileOf('bees'))
+  await bring([CATS])
+  expect(await read('chatgpt-2024-05/MEMORY.md')).not.toContain('bees')
 })
 
 test('an upload that is refused stops the import, which goes on from there', async () => {

@@ -49,10 +49,11 @@ export class HistoryRepository {
 
   /**
    * All that lie there. What the manifest doesn't know, another computer has brought meanwhile, or an import that stopped:
-   * it is read, and known from then on.
+   * it is read, and known from then on. What somebody has removed is forgotten.
    */
   async conversations(): Promise<HistoryIndexEntry[]> {
     const { files } = this.manifest
+    for (const path of files.keys()) if (!this.#listed.has(path)) files.delete(path)
     for (const path of await this.#cloud.listPaths(this.#id)) {
       if (!isConversationFile(path) || files.get(path)?.title) continue
       const text = await this.#cloud.readFile(this.#id, path)
