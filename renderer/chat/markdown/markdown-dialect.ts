@@ -84,7 +84,7 @@ function keepLines(node: Node): void {
   })
 }
 
-type Plugins = NonNullable<Options['remarkPlugins']>
+export type Plugins = NonNullable<Options['remarkPlugins']>
 
 /** A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. */
 const showSources: Plugins[number] = function () {

@@ -23,7 +23,7 @@ import { useCodeColours } from './code-colours.ts'
 import { copyWithNumbers } from './copied-lists.ts'
 import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
-import { remarkPlugins, saidPlugins } from './markdown-dialect.ts'
+import { type Plugins, remarkPlugins, saidPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { FollowRelativeLink } from './relative-links.ts'
 import { linkSources, sourcesFor, sourcesOf } from './sources.ts'
@@ -104,11 +104,11 @@ function noteTooSlow(text: string): void {
 const LONG = 4000
 
 /** A long text is tried in part first: with some, twice the length takes eight times as long. */
-function canBeFormatted(text: string): boolean {
+function canBeFormatted(text: string, plugins: Plugins): boolean {
   if (isTooDense(text) || tooSlowTexts.has(text)) return false
   for (let length = LONG; length < text.length; length *= 2) {
     const began = performance.now()
-    Markdown({ children: text.slice(0, length), remarkPlugins })
+    Markdown({ children: text.slice(0, length), remarkPlugins: plugins })
     if (performance.now() - began < TOO_SLOW_MS) continue
     noteTooSlow(text)
     return false
@@ -131,10 +131,11 @@ const Piece = memo(function Piece({ text, sources, allowImages, said, plainCode,
     if (tooSlow.current || spent.current > ALL_TOO_SLOW_MS) return null
     const began = performance.now()
     try {
-      if (!canBeFormatted(text)) return null
+      const plugins: Plugins = said ? [...saidPlugins, [linkSources, sources]] : remarkPlugins
+      if (!canBeFormatted(text, plugins)) return null
       return Markdown({
         children: said ? text : `${sources}\n\n${text}`,
-        remarkPlugins: said ? [...saidPlugins, [linkSources, sources]] : remarkPlugins,
+        remarkPlugins: plugins,
         rehypePlugins: colours,
         urlTransform: (url, key) => markdownUrl(url, key),
         components: allowImages ? elements : elementsWithoutImages,

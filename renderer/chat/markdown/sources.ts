@@ -2,8 +2,8 @@
 // above, "[1]" and "[the paper][1]" lead to them.
 import type { Node } from './as-written.ts'
 
-/** In "[Ana]: Yes" there is none. */
-const SOURCE = /^[ \t>*+-]*(\[[^[\]\n^]+\]):[ \t]*<?([^\s<>]*(?:[:/#]|\.\w)[^\s<>]*)/gm
+/** In "[Ana]: Yes" there is none, nor in words without end: each mark would lead to all of them. */
+const SOURCE = /^[ \t>*+-]*(\[[^[\]\n^]+\]):[ \t]*<?(?!\S{2000})([^\s<>]*(?:[:/#]|\.\w)[^\s<>]*)/gm
 /** A mark with the words before it, but not where it stands before its own address. */
 const NAMED = /(?:\[((?!\d+\])[^[\]]+)\])?(\[[^[\]]+\])(?!: *$)/g
 
