@@ -12,6 +12,10 @@ import { pastedFiles } from './pasted-files.ts'
 const NO_COMMANDS: ModCommand[] = []
 const NONE: SlashCommand[] = []
 
+/** Whoever comes back to half a message goes on behind it. */
+const writeBehind = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length)
+
 export function MessageField({ disabled }: { disabled: boolean }) {
   const store = useStoreApi()
   const key = useAppStore(composerKey)
@@ -87,6 +91,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
     <>
       {commands.length > 0 && <CommandList id={listId} commands={commands} current={current} onPick={pick} />}
       <textarea
+        ref={writeBehind}
         data-composer-field
         dir="auto"
         aria-label={`Message ${name}`}
