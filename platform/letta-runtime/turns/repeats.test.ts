@@ -6,7 +6,7 @@ import { startModelServer } from '../../model-server.fixture.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer } from '../server.fixture.ts'
 import { shellTool } from '../tools/shell.ts'
-import type { ToolContext } from '../tools/tool.ts'
+import type { Tool, ToolContext } from '../tools/tool.ts'
 import { Repeats } from './repeats.ts'
 
 interface Call {
@@ -123,8 +123,8 @@ test.each<[string, (Call | Call[])[]]>([
 })
 
 test.each<[string, (step: number) => Call[], Json]>([
-  ['fails again and again', () => [failing], { Bash: 30 }],
-  ['calls what isn’t there', () => [call('Fly')], { Fly: 30 }],
+  ['fails again and again', () => [failing], { Bash: 10 }],
+  ['calls what isn’t there', () => [call('Fly')], { Fly: 10 }],
   ['adds the same comment again and again', () => [slide], { add_slide: 31 }],
   ['sends the same mail again and again', () => [mail], { send_email: 11 }],
   ['adds entries again, one by one', step => [step % 2 ? dentist : barber], { calendar_add: 2 }],
@@ -166,20 +166,27 @@ test('nobody is asked more than three times about the call that they denied', as
   expect(client.frames.filter(({ type }) => type === 'control_request')).toHaveLength(3)
 })
 
+/** How often a call is made that says these words, each time in another form. */
+function timesMade(repeats: Repeats, command: string, tool: Tool, said: string, isError = false): number {
+  const context = {} as ToolContext
+  for (let made = 0; ; made++) {
+    const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
+    if (repeats.refusal(next, tool, context)) return made
+    const text = said.replace(/\w+/g, word => word + word[0]!.repeat(made))
+    repeats.note(next, tool, { content: [{ type: 'text', text }], isError }, 4_000)
+  }
+}
+
 test.each([
   ['sleep 4; cat build.log', shellTool, ''],
   // Each time in other words.
   ['Find out why', { ...shellTool, asksModel: true }, 'aaa bbb ccc ddd eee'],
 ])('%s is asked 31 times, and again in other words', (command, tool, said) => {
   const repeats = new Repeats()
-  const context = {} as ToolContext
-  const timesMade = (command: string) => {
-    for (let made = 0; ; made++) {
-      const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
-      if (repeats.refusal(next, tool, context)) return made
-      const text = said.replace(/\w+/g, word => word + word[0]!.repeat(made))
-      repeats.note(next, tool, { content: [{ type: 'text', text }] }, 4_000)
-    }
-  }
-  expect([timesMade(command), timesMade(`${command} `), timesMade(command)]).toEqual([31, 31, 30])
+  const words = [command, `${command} `, command]
+  expect(words.map(command => timesMade(repeats, command, tool, said))).toEqual([31, 31, 30])
+})
+
+test('what is waited for in vain may fail more often than what fails at once', () => {
+  expect(timesMade(new Repeats(), 'sleep 4; test -f done', shellTool, '', true)).toBe(30)
 })

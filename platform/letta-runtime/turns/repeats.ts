@@ -22,10 +22,11 @@ import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-
 /** When the same call has come so often without news, the model is told so; from `MOST` on it isn't made. */
 const TOLD = 20
 const MOST = 30
-/** When the call fails, it is told sooner. */
-const TOLD_OF_FAILURE = 7
 /** A call that the person has denied counts as so many. */
 const DENIED = 10
+/** One that fails at once counts as so many. One that waits may fail for long. */
+const FAILED = 3
+const AT_ONCE_MS = 1_000
 /** The same for text that an unknown tool may pass on to people. */
 const WORDS = 3
 /** So many new words in a result are news; ids and times aren't words. */
@@ -196,10 +197,10 @@ export class Repeats {
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
-    const times = this.timesOf(words) + (ms === undefined ? DENIED - 1 : 0)
+    const failed = result.isError && ms !== undefined && ms < AT_ONCE_MS ? FAILED : 1
+    const times = this.timesOf(words) + (ms === undefined ? DENIED : failed) - 1
     this.again.set(words, times)
-    const isOften = times >= (result.isError && ms !== undefined ? TOLD_OF_FAILURE : TOLD)
-    return isOften ? withNote(result, TOLD_OFTEN) : this.withRoomLeft(call, result)
+    return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
   }
 
   private tellsNews({ content }: ToolResult): boolean {
