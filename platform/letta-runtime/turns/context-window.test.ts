@@ -187,6 +187,21 @@ test('a message and a result that can’t fit go shortened and say so, and stay 
   expect(result.tool_return).toContain('\n102000\n')
 })
 
+test('a long letter leaves room for the answer, in a language that takes more tokens than most', async () => {
+  const size = 4_096
+  const counted = ({ text }: Asked) => Math.ceil(text.length / 3.4)
+  const { client, chatWith, chats } = await connected('llama-cpp', '', {
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: size } }),
+    '/chat/completions'(asked) {
+      const usage = { prompt_tokens: counted(asked), completion_tokens: 3 }
+      return chunks(piece({ content: 'Gut.' }), piece({}, 'stop'), { choices: [], usage })
+    },
+  })
+  const chat = await chatWith('small')
+  for (const text of ['Hallo', 'Was gibt es?', 'Sehr geehrte Frau Berg, '.repeat(600)]) await client.say(chat, text)
+  expect(Math.max(...chats().map(counted))).toBeLessThan(size * 0.9)
+})
+
 test('a file whose pages didn’t fit into the model together isn’t overwritten by it', async () => {
   const pages = [0, 1, 2, 3].map(index =>
     chatCall(`call_${index}`, 'Read', { file_path: 'a.txt', offset: index * 100 + 1, limit: 100 }, { index }),

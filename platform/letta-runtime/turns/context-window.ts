@@ -45,6 +45,8 @@ export class ContextRoom {
   /** What refusals have shown, where it is less than our own count says. */
   private ceiling = Infinity
   private refusals = 0
+  /** The model's tokens for one of ours, as known before a summary. */
+  private rateBefore = 1
   /** What the model got only in part, of all that it had yet to read. */
   private readonly cut = new Set<'question' | 'result'>()
 
@@ -146,8 +148,9 @@ export class ContextRoom {
   private get room(): number {
     const { limits, contextWindow } = this.exchange.model
     if (!limits) return Infinity
-    const usable = contextWindow * USABLE
-    if (limits.cutsInSilence) return Math.min(this.ceiling, usable / CAUTION - this.fixed)
+    const caution = Math.max(this.rate, limits.cutsInSilence ? CAUTION : 1)
+    const usable = (contextWindow * USABLE) / caution
+    if (limits.cutsInSilence) return Math.min(this.ceiling, usable - this.fixed)
     if (this.ceiling < Infinity) return this.ceiling
     // Whether little room is too little, a model that refuses knows better than our count.
     return Math.max(usable - this.fixed, usable / 2)
@@ -180,7 +183,7 @@ export class ContextRoom {
   /** The model's tokens for one of ours, as its last answer has shown. */
   private get rate(): number {
     const { messages, lastCount } = this
-    if (!lastCount) return 1
+    if (!lastCount) return this.rateBefore
     const { read, fixed, index } = lastCount
     return Math.max(1, read / (fixed + estimateMessages(messages.slice(0, index))))
   }
@@ -237,6 +240,7 @@ export class ContextRoom {
     if (exchange.model.limits) tellSummarising(exchange)
     if (exchange.model.limits?.loadsFirst) loads()
     const wish = { trigger: 'context_window', contextWindow: size, room, signal, loads, running: start } as const
+    this.rateBefore = this.rate
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
       signal.throwIfAborted()
       const isPassing = error instanceof ModelFailure && error.retryable
