@@ -5,7 +5,7 @@ import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { MDContent } from './md-content.tsx'
 
-test.each(['*_', 'a\n=\n', '-  ', '> ', '>\n\n1. - ', '```\n', '>> a\n\n', '<div>\n\n', 'a\n', '[1]:'])(
+test.each(['*_', 'a\n=\n', '-  ', '> ', '>\n\n1. - ', '```\n', '>> a\n\n', '<div>\n\n', 'a\n', '[1]:', '[1]: a/b\n\n'])(
   'a reply of %j over and over freezes nothing',
   async unit => {
     const text = unit.repeat(80_000 / unit.length)

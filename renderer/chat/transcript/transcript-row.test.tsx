@@ -241,13 +241,16 @@ test('the marks in a long answer lead to its sources, and all of these are liste
 
 test('a file shows the words that lead somewhere, and not where', async () => {
   const rest = 'And so on, for a while.\n\n'.repeat(200)
-  const text = `[![Built][badge]][site] by [Ana].\n\n${rest}[badge]: badge.svg\n[site]: https://a.example\n[ana]: ana.md`
+  const map = `data:image/png;base64,${'A'.repeat(4000)}`
+  const below = `[badge]: badge.svg\n[site]: https://a.example\n[ana]: ana.md\n[map]: <${map}>`
+  const text = `[![Built][badge]][site] by [Ana], with ![a map][map].\n\n${rest}${below}`
   const { view } = await showInChat(<MDContent text={text} />)
   const links = [...view.container.querySelectorAll('a')].map(link => [link.textContent, link.getAttribute('href')])
   expect(links).toEqual([
     ['Image not loaded: Built', 'https://a.example'],
     ['Ana', 'ana.md'],
   ])
+  expect(screen.getByRole('img', { name: 'a map' }).getAttribute('src')).toBe(map)
   expect(view.container.textContent).not.toContain('badge.svg')
 })
 
