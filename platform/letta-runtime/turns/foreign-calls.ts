@@ -45,7 +45,7 @@ function isFolder(path: string): boolean {
 
 /** Fields that hold words in any tool, and name no file. */
 const WORDS =
-  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment)$|time_?zone$/i
+  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element)$|time_?zone$/i
 const ADDRESS = /^(?:url|uri|link)$/i
 
 /** Of fields for files or folders. */

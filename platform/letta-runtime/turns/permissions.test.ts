@@ -204,7 +204,7 @@ test('"always" for a program here holds for full paths, and for the very call wh
 test('"always" for a program here whose tool takes no file holds for all that it is told', () => {
   const { foreign, grant } = newHome()
   for (const [name, one, other] of [
-    ['browser_click', { element: 'Buy', ref: 'e12' }, { element: 'Next page', ref: 'e4' }],
+    ['browser_click', { target: 'e12', element: 'Buy' }, { target: 'e4', element: 'Log in / Sign up' }],
     ['create_entities', { entities: [{ name: 'Ana' }] }, { entities: [{ name: 'Bo' }] }],
     ['write', { query: 'SELECT * FROM tea' }, { query: 'SELECT * FROM cups' }],
     ['add_task', { title: 'Call Ana', profile: 'work' }, { title: 'Water the roses', profile: 'home' }],
