@@ -32,6 +32,8 @@ async function until({ ledger }: Household, what: string, isSo: () => Promise<bo
 /** Every chat is emptied of what waits and answers once more, and so does each bot. */
 export async function settle(household: Household): Promise<void> {
   const { profile, ledger } = household
+  // Handovers were given back without the window's own buttons, after which it would read its companions anew.
+  await profile.application.page.reload()
   for (const companion of Object.values(profile.companions)) {
     for (const isMain of [true, false]) {
       let last: string | undefined
