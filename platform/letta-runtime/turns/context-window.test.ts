@@ -258,6 +258,8 @@ test('what a long turn was asked stays word for word, and first, while its steps
   const request = 'Tidy up, and never touch the folder "taxes".'
   expect(textOf(await client.say(chat, request))).toBe('Done.')
   expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(1)
+  // Clients would drop the steps that were summarised.
+  expect(deltasOf(client.frames, 'retry')).toEqual([])
   expect(chats().at(-1)!.text).toContain('never touch the folder')
   expect((await client.history(chat))[0]).toMatchObject({ message_type: 'user_message', content: request })
 })

@@ -236,8 +236,9 @@ export class ContextRoom {
       if (!isLoading) tellLoading(exchange)
       isLoading = true
     }
-    // A slow model writes for minutes.
-    if (exchange.model.limits) tellSummarising(exchange)
+    // A slow model writes for minutes. Later in a turn, clients would drop the steps that the summary holds.
+    const isFirstStep = !exchange.messages.slice(start).some(({ role }) => role === 'assistant')
+    if (exchange.model.limits && isFirstStep) tellSummarising(exchange)
     if (exchange.model.limits?.loadsFirst) loads()
     const wish = { trigger: 'context_window', contextWindow: size, room, signal, loads, running: start } as const
     this.rateBefore = this.rate
