@@ -257,10 +257,20 @@ test('what the person saves at the same moment as their companion stays', async 
     if (now === seen) await memory.write('ana.md', `${now}She sings.\n`, 'By hand')
     return now === seen
   }
-  const remove = memoryTools.find(({ name }) => name === 'memory_rethink')!
+  const rewrite = memoryTools.find(({ name }) => name === 'memory_rethink')!
   const context = { ...contextOf(memory), isOnlyInPrompt, changedNotes: async () => ['ana.md'] }
-  await expect(remove.run({ path: 'ana.md', delete: true }, context)).rejects.toThrow('keep what is new')
+  await expect(rewrite.run({ path: 'ana.md', delete: true }, context)).rejects.toThrow('keep what is new')
   expect(await text()).toContain('She sings.')
+  const read = async () => {
+    const said = await text()
+    await memory.write('ana.md', `${said}She paints.\n`, 'By hand')
+    return said
+  }
+  const later = contextOf(memory)
+  const asRead = { folder: memory.folder, read } as unknown as Memory
+  await memoryTools[0]!.run({ path: 'ana.md' }, { ...later, memory: asRead })
+  later.seen.asksWith(told(later.callId))
+  await expect(rewrite.run({ path: 'ana.md', content: 'Ana sings.' }, later)).rejects.toThrow('as it is now')
 })
 
 test('the tool for skills names those that a companion has', async () => {

@@ -40,7 +40,7 @@ export class SeenFiles {
   ): void {
     const digest = bytes && mark.size < LARGE ? digestOf(bytes) : undefined
     const before = this.files.get(path)
-    const isSame = before && (isSameMark(before.mark, mark) || (digest !== undefined && before.digest === digest))
+    const isSame = before && isSameText(before, mark, digest)
     const part = { start, end, calls: [callId], isKnown: false }
     this.keep(path, { mark, digest, parts: isSame ? [...before.parts, part] : [part] })
   }
@@ -82,11 +82,10 @@ export class SeenFiles {
     this.files.delete(path)
   }
 
-  /** Some programs write a file anew without a change. */
   state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'in part' | 'unknown' | 'changed' {
     const seen = this.files.get(path)
     if (!seen) return 'unknown'
-    if (!isSameMark(seen.mark, mark) && (seen.digest === undefined || seen.digest !== digestOf(bytes))) return 'changed'
+    if (!isSameText(seen, mark, seen.digest && digestOf(bytes))) return 'changed'
     return isWhole(seen.parts.filter(({ isKnown }) => isKnown)) ? 'known' : 'in part'
   }
 
@@ -96,6 +95,13 @@ export class SeenFiles {
     if (this.files.size > MOST) this.files.delete(this.files.keys().next().value!)
   }
 }
+
+/**
+ * Some programs write a file anew without a change, and somebody may have written it between a look at its text and one at
+ * its mark: that counts only where nothing else is known.
+ */
+const isSameText = (seen: Seen, mark: FileMark, digest: string | undefined) =>
+  seen.digest && digest ? seen.digest === digest : isSameMark(seen.mark, mark)
 
 const digestOfPieces = ({ size }: FileMark, pieces: Uint8Array[]) =>
   size < LARGE ? digestOf(Buffer.concat(pieces)) : undefined
