@@ -74,6 +74,8 @@ export interface Turn extends LiveTranscript {
   finish(error?: string): void
   /** Lets go of a held turn without a word: it may go on at another runtime. */
   detach(): void
+  /** Ends a held turn when its whole answer stands in the chat. Never fails. */
+  endIfAnswered(): Promise<void>
   /** Ends a held turn when nothing runs in its chat any more, and tells the person what became of the message. */
   release(): Promise<void>
   /** Closes the session, once. */

@@ -7,6 +7,14 @@ const NEVER_ARRIVED = 'Your message never reached Letta. Send it again.'
 const LOST_TRACK =
   'Tallowmere lost track of this reply, and nothing runs in this chat any more. The chat now shows what Letta holds; send your message again if nothing more appears.'
 
+/** Whether the chat ends with the whole answer to this message: one that goes on ends with a tool's call or its result. */
+export async function isAnswered(live: Live, conversationId: string, otid: string): Promise<boolean> {
+  const { messages } = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' })
+  const asked = messages.find(message => message.message_type === 'user_message')
+  // After long work the message itself lies further back.
+  return messages[0]?.message_type === 'assistant_message' && (!asked || asked.otid === otid)
+}
+
 /** A chat that was held is free again: tells the person what became of their message. */
 export async function tellReleased(live: Live, conversationId: string, otid: string): Promise<void> {
   const newest = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' }).catch(() => null)

@@ -10,7 +10,7 @@ import type { AgentTool } from '../../tools/agent-tool.ts'
 import { LINE_LOST } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { noteLastReply, setActivity, settleApprovals, showFinalRows, showNewest } from './live-transcript.ts'
-import { tellReleased } from './released-chat.ts'
+import { isAnswered, tellReleased } from './released-chat.ts'
 
 const RESULT_GRACE_MS = 5000
 const BACKGROUND_CAP_MS = 6 * 60_000
@@ -144,6 +144,14 @@ export class RunningTurn implements Turn {
     this.approvals.clear()
     this.closeSession()
     if (turns.get(this.conversationId) === this) turns.delete(this.conversationId)
+  }
+
+  async endIfAnswered(): Promise<void> {
+    const isOver = await isAnswered(this.#road.live, this.conversationId, this.otid).catch(() => false)
+    // A companion that has moved by itself may go on where it is now.
+    if (!isOver || this.nativeTeleportPending) return
+    this.handoffBlocked = false
+    this.finish()
   }
 
   async release(): Promise<void> {

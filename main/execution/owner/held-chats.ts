@@ -1,6 +1,7 @@
 // On Ruror Oviva a chat is held, which means that nothing is sent in it, while nobody knows whether its last message has
 // arrived, or whether its reply goes on at another computer. Sent again, the message might be answered twice. The chat is
-// free once it was seen idle twice, long enough apart: a single look may come before the message has begun to run.
+// free once its answer stands there, or it was seen idle twice, long enough apart: a single look may come before the message
+// has begun to run.
 import type { RuntimeScope } from '#letta-client'
 import type { Timer } from '../../live/turn.ts'
 import type { ExecutionFacts } from '../execution-base.ts'
@@ -37,6 +38,8 @@ export class HeldChats {
     const hold = this.#holdOf(chatId)
     const now = live.clock.now()
     const entry = isFreshSnapshot(reply, now, FRESH_SNAPSHOT_MS) ? soleStatus(reply, scope) : null
+    const turn = live.turns.get(chatId)
+    if (turn && turn === hold && entry && isQuiet(entry)) void turn.endIfAnswered()
     // For a message that may have arrived it's enough that nothing runs: had it arrived, it would. A reply that may have
     // moved can still be taken up by whoever has the conversation.
     const isFree = entry && (typeof hold === 'string' ? isQuiet(entry) : isUnowned(entry))
@@ -50,7 +53,7 @@ export class HeldChats {
       if (states.getExecutionState(chatId).pendingDelivery) states.completeExecutionDelivery(chatId)
       this.#idle.delete(chatId)
       console.log(`[turn] ${chatId}: no longer held; nothing runs there any more`)
-      void (live.turns.get(chatId) ?? live.destinationTurns.get(chatId))?.release()
+      void (turn ?? live.destinationTurns.get(chatId))?.release()
     }
   }
 

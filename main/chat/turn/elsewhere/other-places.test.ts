@@ -125,6 +125,18 @@ test('a reply outlives the moment in which its computer is offline', async () =>
   await passUntil(() => expect(said()).toEqual(['Halfmore.']), 50)
 })
 
+test('a reply that ended while its line was lost is over once its answer stands in the chat', async () => {
+  const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil } = await placesFixture()
+  const desk = await computer()
+  await move(desk.placeId)
+  sent(await send(agentId, '!say Half\n!pause 500\n!say more.'))
+  await passUntil(() => expect(said()).toEqual(['Half']), 50)
+  cloud.dropComputer(desk.deviceId)
+  await passUntil(() => expect(eventsOf('turn.finished')).toHaveLength(1), 50)
+  expect([eventsOf('turn.finished')[0]?.error, live.isHeld(chatId)]).toEqual([undefined, false])
+  sent(await send(agentId, '!say Next.'))
+})
+
 test.each([
   ['!say more.', 'Halfmore.', undefined],
   ['!fail No credit', 'Half', 'No credit'],
