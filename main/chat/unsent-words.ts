@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
+import { patiently, renamePatientlySync } from '../../ground/files-in-use.ts'
 
 /**
  * Keeps for the next window what the person wrote and nobody has got yet. The window's own storage can't: after a full
@@ -15,9 +16,13 @@ export class UnsentWordsFile {
 
   read(): string | null {
     try {
-      return readFileSync(this.#path, 'utf8')
+      const text = patiently(() => readFileSync(this.#path, 'utf8'))
+      JSON.parse(text)
+      return text
     } catch (error) {
       if (isMissing(error)) return null
+      // The window goes on without them, and soon writes this file anew.
+      renamePatientlySync(this.#path, `${this.#path}.damaged-${Date.now()}`)
       throw error
     }
   }
