@@ -2,22 +2,24 @@
 // above, "[1]" and "[the paper][1]" lead to them.
 import type { Node } from './as-written.ts'
 
-/** In "[Ana]: Yes" there is none, nor in "[1]:[1]:[1]:" without end. */
-const SOURCE = /^[ \t>*+-]*(\[[^[\]\n^]+\]):[ \t]*<?([^\s<>[\]]*(?:[:/#]|\.\w)[^\s<>[\]]*)/gm
+/** In "[Ana]: Yes" there is none. */
+const SOURCE = /^[ \t>*+-]*(\[[^[\]\n^]+\]):[ \t]*(?=\S*(?:[:/#]|\.\w))(<[^<>\n]+>|[^\s<>]+)/gm
 /** A mark with the words before it, but not where it stands before its own address. */
 const NAMED = /(?:\[((?!\d+\])[^[\]]+)\])?(\[[^[\]]+\])(?!: *$)/g
+/** Of a link. In "[1]:[1]:[1]:" without end, each mark would lead to all that follow. */
+const LONGEST = 2000
 
 /** What the marks lead to. */
 export type Sources = Map<string, string>
 
 export const sourcesOf = (text: string): Sources =>
-  new Map([...text.matchAll(SOURCE)].map(([, mark, address]) => [mark!, address!]))
+  new Map([...text.matchAll(SOURCE)].map(([, mark, address]) => [mark!.toLowerCase(), address!.replace(/[<>]/g, '')]))
 
 /** Those that a piece of the text names, as Markdown. */
 export function sourcesFor(piece: string, sources: Sources): string {
   const named = piece.toLowerCase()
   return [...sources]
-    .filter(([mark]) => named.includes(mark.toLowerCase()))
+    .filter(([mark]) => named.includes(mark))
     .map(([mark, address]) => `${mark}: <${address}>`)
     .join('\n')
 }
@@ -29,8 +31,8 @@ export function linkSources(sources: string): (tree: Node) => void {
     const nodes: Node[] = []
     let end = 0
     for (const { index, 0: named, 1: words, 2: mark } of text.matchAll(NAMED)) {
-      const url = addresses.get(mark!)
-      if (!url) continue
+      const url = addresses.get(mark!.toLowerCase())
+      if (!url || url.length > LONGEST) continue
       nodes.push({ type: 'text', value: text.slice(end, index) })
       nodes.push({ type: 'link', url, children: [{ type: 'text', value: words ?? mark }] })
       end = index + named.length

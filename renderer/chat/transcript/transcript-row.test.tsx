@@ -242,13 +242,14 @@ test('the marks in a long answer lead to its sources, and all of these are liste
 test('a file shows the words that lead somewhere, and not where', async () => {
   const rest = 'And so on, for a while.\n\n'.repeat(200)
   const map = `data:image/png;base64,${'A'.repeat(4000)}`
-  const below = `[badge]: badge.svg\n[site]: https://a.example\n[ana]: ana.md\n[map]: <${map}>`
+  const site = 'https://a.example/?is[new]=1'
+  const below = `[badge]: badge.svg\n[site]: ${site}\n[ana]: <people/ana b.md>\n[map]: <${map}>`
   const text = `[![Built][badge]][site] by [Ana], with ![a map][map].\n\n${rest}${below}`
   const { view } = await showInChat(<MDContent text={text} />)
   const links = [...view.container.querySelectorAll('a')].map(link => [link.textContent, link.getAttribute('href')])
   expect(links).toEqual([
-    ['Image not loaded: Built', 'https://a.example'],
-    ['Ana', 'ana.md'],
+    ['Image not loaded: Built', encodeURI(site)],
+    ['Ana', 'people/ana%20b.md'],
   ])
   expect(screen.getByRole('img', { name: 'a map' }).getAttribute('src')).toBe(map)
   expect(view.container.textContent).not.toContain('badge.svg')
