@@ -325,7 +325,10 @@ test.each([true, false])('while its chat works on another computer, a schedule w
   expect(await firedBy('2026-05-04T09:31:00')).toBe(1)
 })
 
-test.each([true, false])('while its account can’t be reached, a schedule waits, and then says so', async recurring => {
+test.each([
+  [true, new NotFound('Agent not found')],
+  [false, new ServiceError('Your plan has ended.', 402)],
+])('while its account can’t be reached, a schedule waits, and then says so', async (recurring, refusal) => {
   const scheduled_for = recurring ? null : new Date('2026-05-04T09:00:00').toISOString()
   const daily = await morningSchedule('2026-05-04T08:00:00', { recurring, scheduled_for })
   daily.isBusyElsewhere.mockRejectedValue(new Error('Ruror Oviva can’t be reached.'))
@@ -333,8 +336,8 @@ test.each([true, false])('while its account can’t be reached, a schedule waits
   // As on a laptop that has slept for a night.
   daily.isBusyElsewhere.mockRejectedValue(new ServiceError('The token has expired.', 401))
   expect(await daily.firedBy('2026-05-04T09:01:00')).toBe(0)
-  // That its companion is gone is told by the run.
-  daily.isBusyElsewhere.mockRejectedValue(new NotFound('Agent not found'))
+  // What waiting doesn't mend is told by the run.
+  daily.isBusyElsewhere.mockRejectedValue(refusal)
   expect(await daily.firedBy('2026-05-04T09:30:00')).toBe(1)
   expect(daily.take.mock.lastCall![0].message.content).toMatch(/comes late: .* 9:00:00/)
 })

@@ -6,6 +6,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import type { Connection } from '../audience.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { ServiceError } from '../store/account-service.ts'
 import { NotFound } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
@@ -210,8 +211,7 @@ export class Scheduler {
    */
   private async isBusyElsewhere({ agent_id, conversation_id }: Task, unknown: boolean): Promise<boolean> {
     const chat = { agent_id, conversation_id: conversation_id || 'default' }
-    const asking =
-      this.runtime.store.isBusyElsewhere?.(chat).catch(error => !(error instanceof NotFound) && unknown) ?? false
+    const asking = this.runtime.store.isBusyElsewhere?.(chat).catch(error => !isFinal(error) && unknown) ?? false
     return await Promise.race([asking, wait(ANSWER_MS, unknown, { ref: false })])
   }
 
@@ -357,6 +357,11 @@ export class Scheduler {
     return { task: shown(task) }
   }
 }
+
+/** Whether the account would refuse it later too. The run then tells why. */
+const isFinal = (error: unknown) =>
+  error instanceof NotFound ||
+  (error instanceof ServiceError && error.status < 500 && ![401, 408, 429].includes(error.status))
 
 function taskOf(tasks: Task[], id: string): Task {
   const found = tasks.find(task => task.id === id)
