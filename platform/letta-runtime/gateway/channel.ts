@@ -10,7 +10,7 @@ import { Pairings } from './kept/pairings.ts'
 import { Retold } from './kept/retold.ts'
 import { Routes } from './kept/routes.ts'
 import { mayHear } from './listening.ts'
-import { type Host, type Incoming, NotYet, withPatience } from './platforms/platform.ts'
+import { type Host, type Incoming, NotYet, newPatience, withPatience } from './platforms/platform.ts'
 import { removeFilesOfBot } from './strangers-files.ts'
 
 /** A platform's library is loaded with its first bot. */
@@ -50,6 +50,8 @@ export class Channel {
   readonly #env: NodeJS.ProcessEnv
   readonly #deliver: Deliver
   readonly #bots = new Map<string, Bot>()
+  /** For bots that found no network. Before one message leaves, several calls ask for its bot. */
+  readonly #triedUntil = new Map<string, number>()
 
   constructor(id: ChannelId, root: string, env: NodeJS.ProcessEnv, deliver: Deliver) {
     this.id = id
@@ -82,20 +84,25 @@ export class Channel {
     const bot = this.bot(accountId) ?? this.#newBot(accountId, token, takesOver)
     this.#bots.set(accountId, bot)
     const { ownName } = await bot.started
+    this.#triedUntil.delete(accountId)
     const account = this.accounts.find(accountId)
     if (ownName && account && ownName !== account.ownName) this.accounts.change(accountId, { ownName })
   }
 
-  /** For a companion that has something to send: its bots that found no network are tried until there is one. */
-  async startMissing(agentId: unknown, signal: AbortSignal): Promise<void> {
-    for (const { accountId } of this.accounts.all.filter(account => account.agentId === agentId)) {
-      await withPatience({ signal }, async () => {
-        // Meanwhile the person may have stopped it.
-        const bot = this.#bots.get(accountId)
-        const isMissing = bot && !bot.running && (!bot.signal.aborted || bot.signal.reason instanceof NotYet)
-        if (isMissing) await this.start(accountId)
-      })
+  /** For a companion that has something to send: a bot that found no network is tried for a minute, or until there is one. */
+  async startMissing(accountId: string, signal: AbortSignal): Promise<void> {
+    const isMissing = () => {
+      // Meanwhile the person may have stopped it.
+      const bot = this.#bots.get(accountId)
+      return bot && !bot.running && (!bot.signal.aborted || bot.signal.reason instanceof NotYet)
     }
+    if (!isMissing()) return
+    const now = performance.now()
+    const until = this.#triedUntil.get(accountId) ?? now + newPatience().leftMs
+    this.#triedUntil.set(accountId, until)
+    await withPatience({ signal, patience: { leftMs: until - now } }, async () => {
+      if (isMissing()) await this.start(accountId)
+    })
   }
 
   #newBot(accountId: string, token: string, takesOver: boolean): Bot {

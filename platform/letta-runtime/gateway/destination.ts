@@ -30,7 +30,11 @@ export function idIn(input: Json, key: string): string {
   return id
 }
 
-export async function destinationOf(channels: Channel[], call: ChannelCallFrame): Promise<Destination> {
+export async function destinationOf(
+  channels: Channel[],
+  call: ChannelCallFrame,
+  stopped: AbortSignal,
+): Promise<Destination> {
   const { agent_id: agentId, input } = call
   const channel = channels.find(({ id }) => id === given(input.channel).toLowerCase())
   if (!channel) throw new Error('"channel" must be "telegram" or "discord".')
@@ -39,6 +43,7 @@ export async function destinationOf(channels: Channel[], call: ChannelCallFrame)
   // A Discord thread is a chat of its own.
   const named = (channel.id === 'discord' && thread) || idIn(input, 'chat_id')
   const account = botOf(channel, call, named, from)
+  await channel.startMissing(account.accountId, stopped)
   const idNow = (chatId: string) => channel.routes.idNow(account.accountId, chatId)
   const answered = from?.accountId === account.accountId ? { ...from, chatId: idNow(from.chatId) } : null
   const chatId = (named && idNow(named)) || answered?.chatId || (await personsChat(channel, account))

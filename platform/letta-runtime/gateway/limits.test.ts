@@ -77,3 +77,16 @@ test.each(['telegram', 'discord'] as const)(
     await soon(() => bot.sent.map(({ text }) => text)).toEqual(['Hello', 'Take your pill'])
   },
 )
+
+test('a bot that doesn’t start holds up no other of its companion', async () => {
+  const { gateway, chat, telegram } = await newStage()
+  const [stuck, bot] = [telegram.newBot(), telegram.newBot()]
+  const account = await gateway.addBot('telegram', stuck.token, chat)
+  await gateway.addBot('telegram', bot.token, chat)
+  await gateway.ask('channel_account_stop', account)
+  stuck.trouble('getMe', 'silent')
+  void gateway.ask('channel_account_start', account).catch(() => {})
+  await soon(() => stuck.troubles).toBe(0)
+  bot.write(ana, answeredWith('telegram', 'Hello'))
+  await expect.poll(() => bot.textsIn(ana.id), { timeout: 10_000 }).toEqual(['Hello'])
+})

@@ -20,10 +20,7 @@ interface Plan {
 
 export async function carryOut(channels: Channel[], call: ChannelCallFrame, stopped: AbortSignal): Promise<Outcome> {
   try {
-    await channels
-      .find(({ id }) => id === given(call.input.channel).toLowerCase())
-      ?.startMissing(call.agent_id, stopped)
-    const to = await destinationOf(channels, call)
+    const to = await destinationOf(channels, call, stopped)
     if (call.only_look) {
       const { schedule } = call.only_look
       const mayGo = schedule === undefined || (await mayReport(schedule, to))
