@@ -164,6 +164,17 @@ test('a file that somebody has changed, or that was never read, isn’t overwrit
   expect(readFileSync(path, 'utf8')).toBe('four')
 })
 
+test('what a change is said to have made stays, however many come at the same moment', async () => {
+  const { cwd, run, runBeside } = folder({ 'list.md': '# List\n' })
+  await run('Read', { file_path: 'list.md' })
+  const lines = Array.from({ length: 8 }, (_, number) => `- ${number}`)
+  const add = (line: string) =>
+    runBeside('Edit', { file_path: 'list.md', old_string: '# List', new_string: `# List\n${line}` })
+  const edits = await Promise.allSettled(lines.map(add))
+  const made = lines.filter((_, index) => edits[index]!.status === 'fulfilled')
+  expect(readFileSync(join(cwd, 'list.md'), 'utf8').match(/- \d/g)!.sort()).toEqual(made)
+})
+
 test('only what the model has before it counts as read', async () => {
   const { cwd, run, runBeside, forget } = folder({ 'a.txt': 'one' })
   const path = join(cwd, 'a.txt')

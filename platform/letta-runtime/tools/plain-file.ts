@@ -67,6 +67,19 @@ export const readWhole = (path: string) =>
  * attributes. `path` has no link in it.
  */
 export async function replaceFile(path: string, pieces: Uint8Array[], before: FileMark | null): Promise<FileMark> {
+  const replaced = Promise.allSettled([replacing.get(path)]).then(() => replace(path, pieces, before))
+  replacing.set(path, replaced)
+  try {
+    return await replaced
+  } finally {
+    if (replacing.get(path) === replaced) replacing.delete(path)
+  }
+}
+
+/** By the path: two chats, or a companion and its helpers, would both find the file unchanged, and one's text be lost. */
+const replacing = new Map<string, Promise<FileMark>>()
+
+async function replace(path: string, pieces: Uint8Array[], before: FileMark | null): Promise<FileMark> {
   await mkdir(dirname(path), { recursive: true })
   const found = before && (await stat(path))
   if (found) await refuseProtected(path, found)
