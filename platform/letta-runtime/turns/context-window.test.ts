@@ -256,10 +256,15 @@ test('what a long turn was asked stays word for word, and first, while its steps
   const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, working))
   const chat = await chatWith('small', { mode: 'unrestricted' })
   const request = 'Tidy up, and never touch the folder "taxes".'
-  expect(textOf(await client.say(chat, request))).toBe('Done.')
-  expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(1)
-  // Clients would drop the steps that were summarised.
-  expect(deltasOf(client.frames, 'retry')).toEqual([])
+  const frames = await client.say(chat, request)
+  expect(textOf(frames)).toContain('Done.')
+  expect(deltasOf(frames, 'summary_message').length).toBeGreaterThan(1)
+  // Clients drop what came before.
+  const last = frames.findLastIndex(({ delta }) => (delta as Json)?.message_type === 'retry')
+  const calls = deltasOf(frames.slice(last), 'tool_call_message').map(
+    ({ tool_call }) => (tool_call as Json).tool_call_id,
+  )
+  expect(calls).toHaveLength(14)
   expect(chats().at(-1)!.text).toContain('never touch the folder')
   expect((await client.history(chat))[0]).toMatchObject({ message_type: 'user_message', content: request })
 })

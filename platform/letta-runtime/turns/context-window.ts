@@ -236,9 +236,8 @@ export class ContextRoom {
       if (!isLoading) tellLoading(exchange)
       isLoading = true
     }
-    // A slow model writes for minutes. Later in a turn, clients would drop the steps that the summary holds.
-    const isFirstStep = !exchange.messages.slice(start).some(({ role }) => role === 'assistant')
-    if (exchange.model.limits && isFirstStep) tellSummarising(exchange)
+    // A slow model writes for minutes.
+    if (exchange.model.limits) tellSummarising(exchange)
     if (exchange.model.limits?.loadsFirst) loads()
     const wish = { trigger: 'context_window', contextWindow: size, room, signal, loads, running: start } as const
     this.rateBefore = this.rate
@@ -259,8 +258,11 @@ export class ContextRoom {
 /** What the model may be asked with now; the running turn goes on where it began. */
 export async function readAgain(exchange: Exchange, window: number): Promise<void> {
   const { store, chat, messages } = exchange
-  const began = messages[exchange.start]?.id
+  const own = messages.slice(exchange.start)
+  const began = own[0]?.id
   const now = await store.activeMessages(chat, roomFor(window))
+  const left = new Set(now.map(({ id }) => id))
+  exchange.summarised.push(...own.filter(({ id }) => !left.has(id)))
   messages.splice(0, messages.length, ...now)
   exchange.start = Math.max(
     0,

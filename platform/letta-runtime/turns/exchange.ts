@@ -52,6 +52,8 @@ export interface Exchange {
   messages: StoredMessage[]
   /** Where this exchange begins in `messages`. */
   start: number
+  /** What of this exchange a summary holds by now. */
+  summarised: StoredMessage[]
   /** What of them the model may read. */
   read(): { messages: StoredMessage[]; start: number }
   /** Whether strangers' words are among what this work has read. */
@@ -374,12 +376,12 @@ export const tellLoading = (exchange: Exchange) =>
 export const tellSummarising = (exchange: Exchange) =>
   tellRetry(exchange, 0, { message: 'Older messages are being summarised.' }, 'Summarising older messages')
 
-/** Clients drop what was streamed of this turn, so what stays of it is told again. */
+/** Clients drop what was streamed of this turn, so all that stays in the chat is told again. */
 function tellRetry(exchange: Exchange, attempt: number, { message }: { message: string }, activity?: string): void {
   exchange.phase('RETRYING_API_REQUEST')
   const attempts = { attempt: attempt + 1, max_attempts: MAX_TRIES - 1 }
   exchange.say({ message_type: 'retry', ...attempts, message, ...(activity && { activity }) })
-  for (const message of exchange.messages.slice(exchange.start)) tell(exchange, message)
+  for (const message of [...exchange.summarised, ...exchange.messages.slice(exchange.start)]) tell(exchange, message)
 }
 
 async function answerOnce(
