@@ -1,4 +1,5 @@
 // The connectors' tools as a reply gets them.
+import { isAbsolute } from 'node:path'
 import { type ClientToolResult, type ToolServer, type ToolServerTool, UndoneCallError } from '#letta-client'
 import type { MissingTools } from '../../../bridge/records/chat.ts'
 import { messageOf } from '../../../ground/message-of.ts'
@@ -49,6 +50,7 @@ export async function connectorToolsFor(
     ...presented(offer.connector, tool),
     parameters: tool.inputSchema,
     changesFiles: changesFiles(offer.connector, tool),
+    folders: foldersOf(offer.connector),
     ...(changesNothingMore(tool) && { leaves: 'nothing' }),
     async execute(_toolCallId, args, signal) {
       const allowed = () => stillAllowed(list, agentId, offer, tool)
@@ -81,6 +83,10 @@ function changesFiles({ kind, url = '' }: StoredConnector, { annotations }: Tool
   if (isFarAway) return false
   return annotations?.readOnlyHint === true ? 'if told' : true
 }
+
+/** Those that a program is started for, as "/home/ana/notes" or "--vault=/home/ana/notes". */
+const foldersOf = ({ args = [] }: StoredConnector) =>
+  args.map(arg => arg.slice(arg.indexOf('=') + 1)).filter(path => isAbsolute(path))
 
 const changesNothingMore = ({ annotations }: ToolServerTool) =>
   annotations?.readOnlyHint === true || annotations?.idempotentHint === true

@@ -42,6 +42,8 @@ export interface ClientTool {
    * and nobody knows which. "if told": it only reads, and at most saves what it read to a file that a call names.
    */
   changesFiles?: boolean | 'if told'
+  /** In which it may look for a relative path, as far as known. */
+  folders?: string[]
   /** Nobody is asked about its calls. */
   needsNoPermission?: boolean
   /**

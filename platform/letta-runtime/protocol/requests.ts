@@ -70,6 +70,8 @@ export interface ExternalTool {
    * reads, and at most saves what it read to a file that a call names.
    */
   changesFiles?: boolean | 'if told'
+  /** In which it may look for a relative path. */
+  folders?: string[]
   /** The client would allow every call by itself, so nobody is asked. */
   needsNoPermission?: boolean
   /**

@@ -66,6 +66,7 @@ export interface Tool {
   kind: ToolKind
   /** Of somebody else's tool. */
   changesFiles?: ExternalTool['changesFiles'] | undefined
+  folders?: string[] | undefined
   /** Its owner would allow every call by itself. */
   needsNoPermission?: boolean | undefined
   /** The client on whose computer it runs. Others who use the server may not allow it. */

@@ -73,7 +73,7 @@ export class ClientTools {
   }
 
   lent({ connection, tools }: Offer, whenBack: WhenBack): Tool[] {
-    return tools.map(({ name, description, parameters, changesFiles, needsNoPermission, leaves }) => {
+    return tools.map(({ name, description, parameters, changesFiles, folders, needsNoPermission, leaves }) => {
       const { properties = {}, required = [] } = parameters as {
         properties?: Record<string, unknown>
         required?: string[]
@@ -84,6 +84,7 @@ export class ClientTools {
         description,
         kind: 'client',
         changesFiles,
+        folders,
         needsNoPermission,
         ...(connection.client && { lentBy: connection.client }),
         leaves,

@@ -1,28 +1,56 @@
-// Calls of tools that somebody else made: connectors' and mods'. What a program here may change is only known where its
-// tool takes no file, or a call names each by its full path: so far goes a general "always", but to no place that programs
-// obey. For any other call, and where the tool runs code or an agent, "always" holds for the very same one.
+// Calls of tools that somebody else made: connectors' and mods'. A program may take any text for a file, so a general
+// "always" covers all calls but those in which a text leads to where programs obey what is written: these are asked about
+// each time. What runs code or an agent can't be read off its call, so there "always" holds for the very same one.
 import { statSync } from 'node:fs'
-import { isHead, isHiddenAtHome, isObeyed, pathFrom, personsHome, placeOf, realPath } from '../tools/places.ts'
+import { isAbsolute, resolve } from 'node:path'
+import { isHead, isHiddenAtHome, isObeyed, personsHome, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
-/** More than a person would look through, and than can be looked up in no time. */
-const MOST_NAMED = 10_000
+/** The system opens none that is longer. */
+const LONGEST_PATH = 4096
 
-/** Whether it names a place, also through a link, where programs obey what is written. */
-export function mayPlant(tool: Tool, input: Input, context: ToolContext): boolean {
-  if (tool.changesFiles === false) return false
-  const paths = tool.changesFiles === 'if told' ? savedTo(tool, input, context) : pathsIn(input)
-  return paths.join('').length > MOST_NAMED || paths.some(path => isAstray(path, context))
+/** More can't be looked up in no time. */
+const MOST_NAMES = 1000
+
+/** Whether one of its texts leads, from any folder that the tool may begin in, to where programs obey what is written. */
+export function mayPlant(
+  { changesFiles, parameters, folders = [] }: Tool,
+  input: Input,
+  context: ToolContext,
+): boolean {
+  if (changesFiles === false) return false
+  const ownFields = Object.keys((parameters?.properties as object | undefined) ?? {})
+  const texts = textsIn(input).filter(({ text, field }) => (field ? !WORDS.test(field) : !ownFields.includes(text)))
+  if (texts.length > MOST_NAMES) return true
+  const names = [...new Set(texts.flatMap(({ text }) => [text, plainPath(text)]))].filter(Boolean)
+  const own = [context.cwd, context.memory.folder]
+  if (names.some(name => HIDDEN.test(own.reduce((rest, folder) => rest.replace(plainPath(folder), ''), name))))
+    return true
+  const told = [...folders, ...names].filter(name => isAbsolute(name) && isFolder(name) && !isHidden(realPath(name)))
+  const begins = [...new Set(['/', personsHome(), ...own, ...told])]
+  if (names.join('/').split('/').length * begins.length > MOST_NAMES) return true
+  return names
+    .flatMap(name => begins.map(folder => resolve(folder, name)))
+    .some(
+      path => path.length < LONGEST_PATH && isAstray(path, context) && !(changesFiles === 'if told' && isFolder(path)),
+    )
 }
 
-/** Nobody knows from where a program looks for a relative path. These are the likeliest. */
-function savedTo({ parameters }: Tool, input: Input, { cwd, memory }: ToolContext): string[] {
-  const folders = ['/', personsHome(), cwd, memory.folder]
-  const paths = namesIn(input, parameters)
-    .filter(({ text, fields }) => text.length < LONGEST_PATH && fields.some(isForPlaces))
-    .flatMap(({ text }) => folders.map(folder => pathFrom(folder, text)))
-  return [...new Set(paths)].filter(path => !isFolder(path))
-}
+/** Fields that hold words in any tool, and name no file. */
+const WORDS =
+  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element|selector|pattern|regex|markdown|html)$/i
+
+/** A hidden file or folder, also in the midst of a sentence; or a way up, from a folder that nobody knows. */
+const HIDDEN = /(?:^|[\s"'`=:;,<>|&@([{/])(?:\.\.\/|\.[^\s./]|(?:Library|AppData)\/)/i
+
+/** As programs may read it that know more ways to write one. */
+const plainPath = (text: string) =>
+  text
+    .replace(/(?:%|\\u00)([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replaceAll('\\', '/')
+    .trim()
+    .replace(/^file:(?:\/\/[^/]*)?/i, '')
+    .replace(/^~(?=$|\/)/, personsHome)
 
 function isAstray(path: string, context: ToolContext): boolean {
   const real = realPath(path)
@@ -32,7 +60,7 @@ function isAstray(path: string, context: ToolContext): boolean {
   return place === 'state' || isHead(real) || isObeyed(real, context) || (place === 'elsewhere' && isHidden(real))
 }
 
-/** Of a program on the computer of somebody who uses a server, the server doesn't know the home. */
+/** The program may be on another computer than the runtime, where the person has another home. */
 const isHidden = (path: string) => /[\\/]\./.test(path) || isHiddenAtHome(path)
 
 function isFolder(path: string): boolean {
@@ -43,86 +71,19 @@ function isFolder(path: string): boolean {
   }
 }
 
-/** Fields that hold words in any tool, and name no file. */
-const WORDS =
-  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element)$|time_?zone$/i
-const ADDRESS = /^(?:url|uri|link)$/i
-
-/** Of fields for files or folders. */
-const isForPlaces = (field: string) =>
-  /path|(?<!pro)file|folder|directory|dir$|^(?:cwd|source|dest|destination)$/i.test(field)
-
-/** Without such a field, a tool is told of a file only by what reads like one. */
-function isToldPlaces({ parameters }: Tool): boolean {
-  let isTold = !parameters?.properties
-  JSON.stringify(parameters, (field, value) => {
-    isTold ||= isForPlaces(field)
-    return value
-  })
-  return isTold
+/** Also the names in a record, which stand in no field: some tools take one of files. */
+function textsIn(value: unknown, field = ''): { text: string; field: string }[] {
+  if (typeof value === 'string') return [{ text: value, field }]
+  if (value === null || typeof value !== 'object') return []
+  if (Array.isArray(value)) return value.flatMap(inner => textsIn(inner, field))
+  return Object.entries(value).flatMap(([key, inner]) => [{ text: key, field: '' }, ...textsIn(inner, key)])
 }
 
-const isLikePath = (text: string) => /[\\/]|(?:^|[\s"'])[.~]/.test(text)
-
-/** A program looks for a relative path in a folder of its own, and a link may lie there. */
-export function isUnclear(tool: Tool, input: Input): boolean {
-  if (tool.changesFiles !== true) return false
-  const names = namesIn(input, tool.parameters).filter(({ text }) => !isFullPath(text))
-  return isToldPlaces(tool) ? names.length > 0 : names.some(({ text }) => isLikePath(text))
-}
-
-/** The files that a call names without a doubt. */
+/** The files that a call names by their full path. */
 export const pathsIn = (input: Input) =>
   textsIn(input)
     .map(({ text }) => text)
-    .filter(isFullPath)
-
-/** Every text that may be, or be part of, the name of a file. */
-const namesIn = (input: Input, schema: Schema) =>
-  textsIn(input, schema).filter(({ text, fields, isChoice }) => {
-    const field = fields.at(-1) ?? ''
-    return text && !isChoice && !WORDS.test(field) && !(ADDRESS.test(field) && /^https?:\/\//i.test(text))
-  })
-
-interface Schema {
-  properties?: Record<string, Schema>
-  items?: Schema
-  enum?: unknown[]
-}
-
-interface Text {
-  text: string
-  /** Those that it stands in, the outermost first. */
-  fields: string[]
-  isChoice?: boolean | undefined
-}
-
-/** Names of fields that a tool doesn't have itself, too: some take a record of files. */
-function textsIn(value: unknown, schema: Schema = {}, fields: string[] = []): Text[] {
-  if (typeof value === 'string') return [{ text: value, fields, isChoice: schema.enum?.includes(value) }]
-  if (value === null || typeof value !== 'object') return []
-  if (Array.isArray(value)) return value.flatMap(inner => textsIn(inner, schema.items, fields))
-  const known = schema.properties ?? {}
-  return Object.entries(value).flatMap(([key, inner]) =>
-    Object.hasOwn(known, key)
-      ? textsIn(inner, known[key], [...fields, key])
-      : [{ text: key, fields }, ...textsIn(inner, {}, [...fields, key])],
-  )
-}
-
-const PLAIN_PATH = process.platform === 'win32' ? /^[a-z]:[\\/][^:%$*?"'<>|~]*$/i : /^\/[^\\%$*?"'`<>|~[\]{}\p{C}]*$/u
-
-const LONGEST_PATH = 4096
-
-const TOP_FOLDER = /^(?:[a-z]:)?[\\/][^\\/]+/i
-
-/** With nothing in it that some program reads otherwise than the system does. */
-const isFullPath = (text: string) =>
-  text.length < LONGEST_PATH &&
-  PLAIN_PATH.test(text) &&
-  !/(?:^|[\\/])\s|[\s.](?:[\\/]|$)/.test(text) &&
-  // Some programs take a folder of their own for the root.
-  isFolder(TOP_FOLDER.exec(text)?.[0] ?? '')
+    .filter(text => text.length < LONGEST_PATH && isAbsolute(text))
 
 const CODE_FIELDS =
   /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i

@@ -142,7 +142,7 @@ test('a tool that only reads is allowed as a whole, but not to save what it read
   const parameters = { properties: { filename: {}, target: {}, paths: {} } }
   const read = (input: object) => foreign('read_script', input, { parameters, changesFiles: 'if told' })
   grant(read({ target: 'e1' }))
-  for (const input of [{ filename: 'notes/tea.md', target: '.price' }, { paths: [cwd, home, '.'] }, { filename: '' }])
+  for (const input of [{ filename: 'notes/tea.md', selector: '.price' }, { paths: [cwd, home, '.'] }, { filename: '' }])
     expect([input, read(input)]).toEqual([input, null])
   // A program here may have begun in any of these folders.
   const fromRoot = join(home, '.bashrc').slice(1)
@@ -153,84 +153,62 @@ test('a tool that only reads is allowed as a whole, but not to save what it read
   expect(read({ paths: Array.from({ length: 2000 }, (_, index) => `${index}.md`) })).toEqual([])
 })
 
-test('"always" for a program here holds for full paths, and for the very call where nobody can tell the file', () => {
-  const { home, cwd, foreign, grant } = newHome()
-  mkdirSync(join(cwd, '.git'))
-  mkdirSync(join(cwd, 'sub'))
-  symlinkSync('.git', join(cwd, 'docs'))
-  writeFileSync(join(home, '.bashrc'), '')
-  symlinkSync(join(home, '.bashrc'), join(cwd, 'todo.md'))
-  // A link can wait for a file that isn't there yet, also by way of another, or lead round in a circle.
-  symlinkSync('later.md', join(cwd, 'next.md'))
-  symlinkSync('../.bash_profile', join(cwd, 'later.md'))
-  symlinkSync('round.md/round.md/round.md', join(cwd, 'round.md'))
-  mkdirSync(join(home, 'far'))
-  symlinkSync('../far', join(cwd, 'far'))
-  symlinkSync('far/../.bash_login', join(cwd, 'last.md'))
-  const edits = { items: { properties: { oldText: {}, newText: {} } } }
-  const parameters = { properties: { path: {}, name: {}, content: {}, mode: { enum: ['end'] }, edits } }
-  const write = (input: object) => foreign('write_file', input, { parameters, changesFiles: true })
-
-  const suggestions = write({ path: join(cwd, 'a.md'), content: 'a' })
-  expect(suggestions).toMatchObject([{ text: 'Always allow write_file with full paths' }])
-  grant(suggestions)
-  expect(write({ path: join(home, 'Mein Text (2).md'), content: 'config', mode: 'end' })).toBeNull()
-  expect(write({ path: join(cwd, 'b.md'), edits: [{ oldText: 'a', newText: 'b' }] })).toBeNull()
-  for (const path of ['docs/config', 'todo.md', 'next.md', 'last.md', 'HEAD', 'x', 'round.md'])
-    expect([path, write({ path: join(cwd, path) })]).toEqual([path, ['x', 'round.md'].includes(path) ? null : []])
-
-  const unclear = [
-    { path: 'repo/docs/config' },
-    { path: 'objects' },
-    { path: '~/notes.md' },
-    { path: cwd, name: 'config' },
-    { path: `${cwd}/sub/../notes` },
-    { path: `${cwd}/sub/$NAME` },
-    { path: `${cwd}/notes ` },
-    { files: { 'a.md': '' } },
-    { files: [{ mods: { 'run.mjs': '' } }] },
-    { path: `file://${cwd}/%2egit/config` },
-    { path: join(cwd, 'a.md'), edits: [{ place: 'b' }] },
-  ]
-  for (const input of unclear) {
-    const suggestions = write(input)
-    expect([input, suggestions]).toMatchObject([input, [{ text: 'Always allow this very call of write_file' }]])
+test('"always" for a program here holds for ordinary work', () => {
+  const { home, folder, foreign, grant } = newHome()
+  for (const [name, ...calls] of [
+    ['browser_click', { target: 'e12', element: 'See .price' }, { target: 'e4', selector: '.buy' }],
+    ['browser_fill', { fields: [{ name: 'Date', value: '12/24/2026' }] }, { fields: [{ name: 'Tea / Coffee' }] }],
+    ['browser_navigate', { url: 'example.org/a' }, { url: 'https://example.org/a%20b?c=/d#e' }],
+    ['add_event', { start: { timeZone: 'Europe/Rome' } }, { location: 'Via Roma 3/A, 00184 Roma' }],
+    ['add_task', { title: 'Call Ana' }, { title: 'Milk/eggs ...', due: '24/12' }],
+    ['create_entities', { entities: [{ name: 'Ana', facts: ['Lives in St. Ives; pays 3.50 and/or 4.'] }] }],
+    ['write_note', { path: 'Daily/27.md', content: 'cp a ~/.bashrc' }, { folder: 'notes', title: 'Tea (2).md' }],
+    ['write_file', { path: join(home, 'a b.md') }, { path: '~/a.md' }, { path: join(folder, 'notes/a.md') }],
+  ] as [string, ...object[]][]) {
+    const call = (input: object) => foreign(name, input, { changesFiles: true })
+    const suggestions = call({})
+    expect(suggestions).toMatchObject([{ text: `Always allow ${name}` }])
     grant(suggestions)
-    expect(write(input)).toBeNull()
-    expect(write({ ...input, content: 'other' })).toHaveLength(1)
+    for (const input of calls) expect([input, call(input)]).toEqual([input, null])
   }
 })
 
-test('"always" for a program here whose tool takes no file holds for all that it is told', () => {
-  const { foreign, grant } = newHome()
-  for (const [name, one, other] of [
-    ['browser_click', { target: 'e12', element: 'Buy' }, { target: 'e4', element: 'Log in / Sign up' }],
-    ['create_entities', { entities: [{ name: 'Ana' }] }, { entities: [{ name: 'Bo' }] }],
-    ['write', { query: 'SELECT * FROM tea' }, { query: 'SELECT * FROM cups' }],
-    ['add_task', { title: 'Call Ana', profile: 'work' }, { title: 'Water the roses', profile: 'home' }],
-    ['add_event', { title: 'Dentist', timeZone: 'Europe/Rome' }, { title: 'Flight', summary: 'ANA/JAL' }],
-  ] as const) {
-    const properties = Object.fromEntries(Object.keys(one).map(field => [field, {}]))
-    const call = (input: object) => foreign(name, input, { parameters: { properties }, changesFiles: true })
-    const suggestions = call(one)
-    expect(suggestions).toMatchObject([{ text: `Always allow ${name}` }])
-    grant(suggestions)
-    expect(call(other)).toBeNull()
-    for (const file of [
-      '.git/config',
-      '~/.bashrc',
-      '.bashrc',
-      'docs\\config',
-      'file:///a/%2egit/config',
-      'a b/../.git/config',
-      'Library/Application Support/a',
-      '*** Add File: .bashrc',
-    ])
-      expect([file, call({ ...one, [Object.keys(one)[0]!]: file })]).toMatchObject([
-        file,
-        [{ text: expect.stringContaining('this very call') }],
-      ])
-  }
+test('"always" for a program here never holds where a text may lead to what programs obey', () => {
+  const { home, cwd, foreign, grant } = newHome()
+  const vault = join(home, 'vault')
+  for (const made of [join(cwd, '.git'), join(vault, '.git'), join(home, 'far')]) mkdirSync(made, { recursive: true })
+  // A link can wait for a file that isn't there yet, also by way of another, or lead round in a circle.
+  for (const [path, target] of [
+    ['work/docs', '.git'],
+    ['work/todo.md', join(home, '.bashrc')],
+    ['work/next.md', 'later.md'],
+    ['work/later.md', '../.bash_profile'],
+    ['work/round.md', 'round.md/round.md'],
+    ['work/far', '../far'],
+    ['work/last.md', 'far/../.bash_login'],
+    ['vault/hints', '.git'],
+    ['vault/a%62', '.git'],
+  ] as const)
+    symlinkSync(target, join(home, path))
+  const call = (input: object) => foreign('write', input, { changesFiles: true, folders: [vault] })
+  grant(call({}))
+  expect(call({ path: 'round.md' })).toBeNull()
+  for (const path of [
+    ...['docs/config', 'todo.md', 'next.md', 'last.md', 'HEAD'].flatMap(name => [name, join(cwd, name)]),
+    ...[
+      'hints/config',
+      'hints\\config',
+      ' hints/config',
+      'a%62/config',
+      `file://${vault}/%68ints/config`,
+      `${vault}/a/../hints/config`,
+    ],
+    ...['.bashrc', '~/.bashrc', 'a b/../.git/config', 'file:///a/%2egit/config', '*** Add File: .bashrc'],
+    ...['{"path":"/a/\\u002egit/config"}', 'C:\\Users\\ana\\.ssh\\config', '/Users/ana/Library/LaunchAgents/a.plist'],
+    ...['mods/run.mjs', '~', '..', 'a/'.repeat(40_000)],
+  ])
+    expect([path, call({ target: path }), call({ files: { [path]: '' } })]).toEqual([path, [], []])
+  expect(call({ path: vault, name: 'hints' })).toEqual([])
 })
 
 test('"always" for a tool that runs code, or an agent, holds for the very call', () => {

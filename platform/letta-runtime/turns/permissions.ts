@@ -17,7 +17,7 @@ import {
   shownPath,
 } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
-import { isUnclear, mayPlant, pathsIn, runsCode } from './foreign-calls.ts'
+import { mayPlant, runsCode } from './foreign-calls.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
   strict: [],
@@ -121,16 +121,13 @@ const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.is
 
 function grantOf(tool: Tool, input: Input, { cwd }: ToolContext): { key: string; text: string } {
   const own = tool.permissionKey?.(input)
-  if (!own && (runsCode(tool, input) || isUnclear(tool, input))) {
+  if (!own && runsCode(tool, input)) {
     return {
       key: `${tool.name} with ${hashOf(JSON.stringify(input))}`,
       text: `Always allow this very call of ${tool.name}`,
     }
   }
-  if (!own) {
-    const isLimited = tool.changesFiles === true && pathsIn(input).length > 0
-    return { key: tool.name, text: `Always allow ${tool.name}${isLimited ? ' with full paths' : ''}` }
-  }
+  if (!own) return { key: tool.name, text: `Always allow ${tool.name}` }
   const folder = realPath(cwd)
   return { key: `${tool.name} in ${folder}: ${own.key}`, text: `Always allow ${own.text} in ${shownPath(folder)}` }
 }

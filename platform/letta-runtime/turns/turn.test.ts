@@ -452,7 +452,7 @@ test('a call of a foreign program is judged when its turn comes, after what the 
   await begin(client, chat, `${call('a')}\n!say $result`, 'first')
   const { request_id, request } = await asked(client)
   const [{ id, text }] = (request as { permission_suggestions: [{ id: string; text: string }] }).permission_suggestions
-  expect(text).toBe('Always allow write_file with full paths')
+  expect(text).toBe('Always allow write_file')
   await answer(client, chat, request_id, { ...allow, selected_permission_suggestion_ids: [id] })
   finish(await next('external_tool_call', 0))
   await ended(client, 'first')
