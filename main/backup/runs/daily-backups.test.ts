@@ -59,6 +59,13 @@ test('a drive that is connected later in the day still gets the day’s backups,
   expect(backupFolder.isThere).not.toHaveBeenCalled()
 })
 
+test('a drive that is pulled out during the day’s backup gets it once it is connected again', async () => {
+  const { tick, runs, backupFolder } = daily()
+  runs.backUpNow.mockRejectedValueOnce(new Error('EIO'))
+  backupFolder.isThere.mockResolvedValueOnce(true).mockResolvedValueOnce(false).mockResolvedValueOnce(false)
+  expect([await tick(at('09:00')), await tick(at('19:00')), await tick(at('19:01'))]).toEqual(['a', 'ab', ''])
+})
+
 test('no attempt is made beside a running one, without its note, or after the folder has changed', async () => {
   const { runs, tick, settings, fillDisk } = daily()
   runs.running.add('a')

@@ -52,16 +52,23 @@ export class DailyBackups {
       // A drive that is connected later in the day still gets its backups.
       if (!(await backupFolder.isThere())) return
       // Without its note, an attempt would be made again every minute.
-      if (!this.#markAutoAttempt(id, now)) return
-      await runs.backUpNow(id).catch(error => console.warn(`[backup] ${name}: ${safeBackupError(error)}`))
+      if (!this.#noteAttempt(id, now)) return
+      await runs.backUpNow(id).catch(async error => {
+        console.warn(`[backup] ${name}: ${safeBackupError(error)}`)
+        // So does one that was pulled out meanwhile.
+        if (!runs.isClosing && !(await backupFolder.isThere())) this.#noteAttempt(id, null)
+      })
     }
   }
 
-  #markAutoAttempt(agentId: string, at: Date): boolean {
+  /** None takes back the note of one that doesn't count. */
+  #noteAttempt(agentId: string, at: Date | null): boolean {
     const { settings } = this.#services
     try {
       const { lastAutoAttempt } = settings.backupSettings()
-      settings.updateBackupSettings({ lastAutoAttempt: { ...lastAutoAttempt, [agentId]: at.toISOString() } })
+      if (at) lastAutoAttempt[agentId] = at.toISOString()
+      else delete lastAutoAttempt[agentId]
+      settings.updateBackupSettings({ lastAutoAttempt })
       return true
     } catch (error) {
       console.warn(
