@@ -16,6 +16,7 @@ import { eventually } from '../../../eventually.fixture.ts'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
 import { openStore } from '../store.fixture.ts'
 import type { NewAgent } from '../store.ts'
+import { GitMemory } from './git-memory.ts'
 
 const note = (name: string, text = 'Text') => `---\nname: ${name}\ndescription: About ${name}\n---\n\n${text}\n`
 
@@ -251,6 +252,18 @@ test('no path leads out of the memory or into its repository', async () => {
     await expect(memory.write(path, 'x')).rejects.toThrow('Not a path in memory')
     await expect(memory.read(path)).rejects.toThrow('Not a path in memory')
   }
+})
+
+test('what an editor saves while git is at work isn’t overwritten', async () => {
+  const folder = temporaryFolder()
+  const memory = new GitMemory({
+    ...{ agentId: 'agent-1', folder, reviews: temporaryFolder(), remote: false },
+    authorName: async () => 'Ana',
+    // Told of the new folder's index, before the note itself is written.
+    changed: () => writeFileSync(join(folder, 'people/ana.md'), 'By hand'),
+  })
+  await memory.create([])
+  await expect(memory.write('people/ana.md', note('ana'), 'Ana', null, true)).rejects.toThrow('by somebody else')
 })
 
 test('changes are told whoever makes them', async () => {

@@ -97,7 +97,10 @@ export class GitMemory implements Memory {
         refuse(problems)
         await this.#refuseBothVersions(path, content)
         for (const index of indexes) await this.#makeIndex(index, commitMessage)
-        await this.#commit(path, commitMessage, { before, after: content })
+        // Git took its time, and an editor may have saved the file.
+        const latest = await readFile(target).catch(nullWhenMissing)
+        refuseUnexpected(path, latest, known)
+        await this.#commit(path, commitMessage, { before: latest, after: content })
       } finally {
         await this.#options.changed?.([path])
       }
