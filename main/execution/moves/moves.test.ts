@@ -179,16 +179,21 @@ test('a message that was written for a place which goes away runs nowhere else',
   await ended(2)
 })
 
-test('a destination that was lost is news only until the chat has gone on', async () => {
-  const { agentId, chatId, desk, computer, reaches, say, execution } = await moved()
-  await say(agentId, '!say There.')
-  await desk.end()
-  await reaches('unobserved', 0)
-  expect(execution.moves.current(chatId)?.leftBehind).toBeUndefined()
-  await computer('Desk')
-  await say(agentId, '!say Back.')
-  expect(execution.moves.current(chatId)?.leftBehind).toBe(true)
-})
+test.each(['has a new connection', 'was there all the time'])(
+  'a destination that was lost is news only until the chat has gone on: it %s',
+  async since => {
+    const { agentId, chatId, desk, computer, reaches, say, execution } = await moved()
+    await say(agentId, '!say There.')
+    const isNew = since === 'has a new connection'
+    if (isNew) await desk.end()
+    else execution.destinations.endAll('The line was lost.')
+    await reaches('unobserved', 0)
+    expect(execution.moves.current(chatId)?.leftBehind).toBeUndefined()
+    if (isNew) await computer('Desk')
+    await say(agentId, '!say Back.')
+    expect(execution.moves.current(chatId)?.leftBehind).toBe(true)
+  },
+)
 
 test('a reply at the destination outlives a crash of this application’s runtime', async () => {
   const { chatId, writeFromAfar, asked, allow, ended, runtimes, eventsOf } = await moved()

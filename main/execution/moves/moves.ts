@@ -92,8 +92,9 @@ export class Moves {
   /** A reply of this application has begun under this connection. */
   replyBegan(chatId: string, connectionId: string | undefined): void {
     const record = this.records.getMoveRecord(chatId)
+    const isFollowed = record?.phase === 'attached' && record.targetConnectionId === connectionId
     // A queued message may start the moment that a move has failed, before anybody has read why.
-    if (record?.phase !== 'failed' && record?.targetConnectionId !== connectionId) this.leaveBehind(chatId)
+    if (record?.phase !== 'failed' && !isFollowed) this.leaveBehind(chatId)
   }
 
   holdLease(move: MoveRecord, release: () => void): void {
