@@ -10,6 +10,8 @@ export interface Code {
   names: string
   text: string
   mark: string
+  /** Of each file, by its name in the folder. */
+  marks: Map<string, string>
 }
 
 /** By agent, what the person has said on this computer about the code with that mark. */
@@ -32,6 +34,8 @@ const contentOf = (path: string): Buffer => {
   }
 }
 
+export const markOf = (content: Buffer) => createHash('sha256').update(content).digest('hex')
+
 /** Of the whole folder: a mod may bring in any file that lies there. */
 export function codeIn(folder: string): Code {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -40,10 +44,12 @@ export function codeIn(folder: string): Code {
     .sort()
   const names = files.map(path => relative(folder, path))
   const hash = createHash('sha256')
+  const marks = new Map<string, string>()
   let text = ''
   for (const [index, path] of files.entries()) {
     const content = contentOf(path)
     hash.update(JSON.stringify([names[index], content.length])).update(content)
+    marks.set(names[index]!, markOf(content))
     if (text.length < MOST_SHOWN) text += `// mods/${names[index]}\n${content}\n`
   }
   // Said first: the end is easily missed.
@@ -51,5 +57,5 @@ export function codeIn(folder: string): Code {
   const named = names.slice(0, MOST_NAMED).map(name => `mods/${name}`)
   const more = names.length - named.length
   const all = more > 0 ? `${named.join(', ')} and ${more} more` : named.join(', ')
-  return { names: all, text, mark: hash.digest('hex') }
+  return { names: all, text, mark: hash.digest('hex'), marks }
 }

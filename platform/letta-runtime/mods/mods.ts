@@ -13,7 +13,7 @@
 // interface; one in a companion's memory does nothing, and where an account names the models, none does.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { registerHooks } from 'node:module'
-import { isAbsolute, join } from 'node:path'
+import { isAbsolute, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { isRecord, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
@@ -22,7 +22,7 @@ import type { SavedConnection } from '../models/connections/connections.ts'
 import { writeWhole } from '../system/state-file.ts'
 import { isInside, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
-import { type AnsweredCode, type Code, codeIn } from './code-from-elsewhere.ts'
+import { type AnsweredCode, type Code, codeIn, markOf } from './code-from-elsewhere.ts'
 
 export interface ModCommand {
   id: string
@@ -69,13 +69,16 @@ export function modsFolder(stateFolder: string, env: NodeJS.ProcessEnv): string 
   return !existsSync(join(stateFolder, 'mods')) && existsSync(older) ? older : join(stateFolder, 'mods')
 }
 
-/** Memories that others write into, too. Of their code the person is asked about the mods, and about nothing beside. */
-const sharedMemories = new Set<string>()
+/** By memory that others write into, too: what the person has allowed of its code. */
+const allowedCode = new Map<string, Code['marks']>()
 
+/** They may write there at any time, and a mod may bring in a file long after it has begun. */
 function refuseUnseen(path: string): void {
-  for (const memory of sharedMemories) {
-    if (isInside(realPath(memory), path) && !isInside(realPath(join(memory, 'mods')), path))
-      throw new Error('Mods can bring in only what lies in their folder.')
+  for (const [memory, marks] of allowedCode) {
+    if (!isInside(realPath(memory), path)) continue
+    const name = relative(realPath(join(memory, 'mods')), path)
+    if (marks.get(name) !== markOf(readFileSync(path)))
+      throw new Error('Mods can bring in only files of their folder, as they were allowed.')
   }
 }
 
@@ -263,11 +266,11 @@ export class Mods {
       const folder = join(this.memoryFolder(agentId), 'mods')
       const files = this.disabled ? [] : modFiles(folder)
       if (this.answers && files.length > 0) {
-        sharedMemories.add(this.memoryFolder(agentId))
         const code = codeIn(folder)
         const answer = this.answers.read()[agentId]
         if (answer?.mark !== code.mark) return { ...loaded, unasked: code }
         if (!answer.isAllowed) return loaded
+        allowedCode.set(this.memoryFolder(agentId), code.marks)
       }
       if (files.length > 0 && !this.woken.has(agentId) && (await this.isResting(agentId).catch(() => true)))
         return { ...loaded, areResting: true as const }

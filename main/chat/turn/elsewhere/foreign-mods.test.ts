@@ -14,9 +14,15 @@ test('code that came into a companion’s memory at another place runs here once
   const { agentId, chatId, call, folder, live, road, send, say, said, finished, eventsOf, events } = fixture
   const { repositories } = (await call(`GET /v1/agents/${agentId}/repositories`)).body
   const ran = join(folder, 'ran')
-  const content = `import { writeFileSync } from 'node:fs'
+  // Another place may add code while a mod runs.
+  const content = `import { rmSync, writeFileSync } from 'node:fs'
     writeFileSync(${JSON.stringify(ran)}, '')
-    export default mod => mod.tool({ name: 'answer', kind: 'look', run: () => '42' })`
+    const late = new URL('late.mjs', import.meta.url)
+    const run = () => {
+      writeFileSync(late, '')
+      return import(late).then(() => 'It runs.', () => '42').finally(() => rmSync(late))
+    }
+    export default mod => mod.tool({ name: 'answer', kind: 'look', run })`
   // What lies beside the mods may change, and nobody would be asked.
   const unseen = join(folder, 'unseen')
   for (const [path, text] of [
