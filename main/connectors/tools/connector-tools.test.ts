@@ -45,6 +45,9 @@ test('the runtime is told which tools change files here: none that is far away, 
     mcp__desk__a: true,
     mcp__desk__b: 'if told',
   })
+  add({ name: 'Vault', kind: 'command', commandLine: 'notes -y --vault=/home/ana/notes /srv/plans --api-key=/sesame+' })
+  const [vault] = (await connectors.connectorToolsFor(AGENT)).filter(({ name }) => name.startsWith('mcp__vault'))
+  expect(vault).toMatchObject({ changesFiles: true, folders: ['/home/ana/notes', '/srv/plans'] })
   const harmless = tools.flatMap(({ name, leaves }) => (leaves === 'nothing' ? name : []))
   expect(harmless).toEqual(['mcp__notes__b', 'mcp__here__b', 'mcp__desk__b'])
 })

@@ -85,8 +85,12 @@ function changesFiles({ kind, url = '' }: StoredConnector, { annotations }: Tool
 }
 
 /** Those that a program is started for, as "/home/ana/notes" or "--vault=/home/ana/notes". */
-const foldersOf = ({ args = [] }: StoredConnector) =>
-  args.map(arg => arg.slice(arg.indexOf('=') + 1)).filter(path => isAbsolute(path))
+function foldersOf(connector: StoredConnector): string[] {
+  // Its variables would be looked up on the disk, at each reply.
+  const keys = keysOf({ ...connector, env: {} })
+  const values = (connector.args ?? []).map(arg => arg.slice(arg.indexOf('=') + 1))
+  return values.filter(value => isAbsolute(value) && !keys.includes(value))
+}
 
 const changesNothingMore = ({ annotations }: ToolServerTool) =>
   annotations?.readOnlyHint === true || annotations?.idempotentHint === true

@@ -38,7 +38,7 @@ export function mayPlant(
 
 /** Fields that hold words in any tool, and name no file. */
 const WORDS =
-  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element|selector|pattern|regex|markdown|html)$/i
+  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element|selector|\w*patterns?|regex|markdown|html)$/i
 
 /** A hidden file or folder, also in the midst of a sentence; or a way up, from a folder that nobody knows. */
 const HIDDEN = /(?:^|[\s"'`=:;,<>|&@([{/])(?:\.\.\/|\.[^\s./]|(?:Library|AppData)\/)/i

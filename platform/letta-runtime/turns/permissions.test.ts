@@ -164,6 +164,7 @@ test('"always" for a program here holds for ordinary work', () => {
     ['create_entities', { entities: [{ name: 'Ana', facts: ['Lives in St. Ives; pays 3.50 and/or 4.'] }] }],
     ['write_note', { path: 'Daily/27.md', content: 'cp a ~/.bashrc' }, { folder: 'notes', title: 'Tea (2).md' }],
     ['write_file', { path: join(home, 'a b.md') }, { path: '~/a.md' }, { path: join(folder, 'notes/a.md') }],
+    ['search_files', { path: join(home, 'docs'), pattern: '\\.md$', excludePatterns: ['.git'] }],
   ] as [string, ...object[]][]) {
     const call = (input: object) => foreign(name, input, { changesFiles: true })
     const suggestions = call({})

@@ -39,10 +39,7 @@ test.each([
   ['<tool_call>{"name": "Launch", "arguments": {}}', [call('Launch', { [UNREADABLE]: expect.anything() })]],
   ['<|channel|>commentary to=functions.LS <|constrain|>json<|message|>{"path": "."}<|call|>', there],
   ['<|channel|>commentary to=functions.LS json<|message|>{"path": "."}', there],
-  [
-    '<|channel|>commentary to=functions.LS json<|message|>{"path": "."}<|call|>'.repeat(2),
-    [...there, ...there],
-  ],
+  ['<|channel|>commentary to=functions.LS json<|message|>{"path": "."}<|call|>'.repeat(2), [...there, ...there]],
   ['Hm.<|start|>assistant to=functions.LS<|channel|>commentary json<|message|>{"path": "."}', [says('Hm.'), ...there]],
   [`\`\`\`json\n${LS}\n\`\`\`\nThis is how it looks.`, null],
   [`Like this:\n\`\`\`json\n${LS}\n\`\`\``, null],
