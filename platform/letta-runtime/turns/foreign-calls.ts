@@ -82,8 +82,8 @@ function textsIn(value: unknown, field = ''): { text: string; field: string }[] 
 /** The files that a call names by their full path. */
 export const pathsIn = (input: Input) =>
   textsIn(input)
-    .map(({ text }) => text)
-    .filter(text => text.length < LONGEST_PATH && isAbsolute(text))
+    .filter(({ text, field }) => text.length < LONGEST_PATH && isAbsolute(text) && !WORDS.test(field))
+    .map(({ text }) => resolve(text))
 
 const CODE_FIELDS =
   /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i

@@ -5,15 +5,10 @@ import { CHANNEL_TOOL } from './channel-tool.ts'
 import { pathsIn } from './foreign-calls.ts'
 
 function placesNamed(tool: Tool, input: Input, { cwd }: ToolContext): string[] {
+  if (tool.path) return [pathFrom(cwd, tool.path(input))]
   const media = tool.name === CHANNEL_TOOL && optional(input, 'media')
-  const paths = tool.path
-    ? [tool.path(input)]
-    : media
-      ? [media]
-      : tool.kind === 'client' || tool.changesFiles
-        ? pathsIn(input)
-        : []
-  return paths.map(path => pathFrom(cwd, path))
+  if (media) return [pathFrom(cwd, media)]
+  return tool.kind === 'client' || tool.changesFiles ? pathsIn(input) : []
 }
 
 /** Where they really are: a link may be changed while the person thinks. */
