@@ -57,6 +57,14 @@ test('only the newest recovery code opens a folder, however it is typed', async 
   expect(() => BackupStore.rewrapRecoveryCode(root, randomBytes(32))).toThrow("That key doesn't belong")
 })
 
+test('a folder whose drive was pulled out is not made anew in its place', async () => {
+  const store = newStore()
+  rmSync(store.root, { recursive: true })
+  await expect(plantSnapshot(store, [['a', 'memory', 'a']])).rejects.toThrow("The backup folder isn't there any more.")
+  await expect(plantSnapshot(store, [])).rejects.toThrow("The backup folder isn't there any more.")
+  expect(existsSync(store.root)).toBe(false)
+})
+
 test('a setup that fails leaves nothing, and the keys of an unfinished one are never replaced', () => {
   const root = temporaryFolder()
   const refuse = () => {

@@ -58,10 +58,16 @@ export class PieceStore {
         () => false,
       ))
     if (!isIntact) {
-      await writeAtomic(this.objectPath(hash), sealInSlices(this.key, plain))
+      await this.write(this.objectPath(hash), sealInSlices(this.key, plain))
       this.written.add(hash)
     }
     return { hash, written: !isIntact }
+  }
+
+  /** Never makes the folder anew: where its drive was pulled out, that would fill the computer's own disk. */
+  protected async write(path: string, content: Parameters<typeof writeAtomic>[1]): Promise<void> {
+    if (!existsSync(this.root)) throw new BackupError("The backup folder isn't there any more.")
+    await writeAtomic(path, content)
   }
 
   async getObject(id: string): Promise<Buffer> {

@@ -9,7 +9,7 @@ import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { stampOf } from '../file-stamp.ts'
 import { chunkReferences } from './chat-chunks.ts'
-import { namesIn, writeAtomic } from './folder-files.ts'
+import { namesIn } from './folder-files.ts'
 import { PieceStore } from './piece-store.ts'
 import { seal, unsealing } from './sealing.ts'
 import { parseSnapshotFile, readHeader, snapshotFile } from './snapshot-file.ts'
@@ -51,7 +51,7 @@ export class SnapshotStore extends PieceStore {
     await breatheNow()
     const sealed = seal(this.key, plain)
     await breatheNow()
-    await writeAtomic(this.#snapshotFile(header.agentId, id), snapshotFile(header, sealed))
+    await this.write(this.#snapshotFile(header.agentId, id), snapshotFile(header, sealed))
     return header
   }
 
@@ -151,7 +151,7 @@ export class SnapshotStore extends PieceStore {
   }
 
   async markFailedCheck(agentId: string, id: string): Promise<void> {
-    await writeAtomic(this.failedCheckPath(this.#snapshotFile(agentId, id)), new Date().toISOString())
+    await this.write(this.failedCheckPath(this.#snapshotFile(agentId, id)), new Date().toISOString())
   }
 
   clearFailedCheck(agentId: string, id: string): void {
