@@ -259,12 +259,11 @@ test('what a long turn was asked stays word for word, and first, while its steps
   const frames = await client.say(chat, request)
   expect(textOf(frames)).toContain('Done.')
   expect(deltasOf(frames, 'summary_message').length).toBeGreaterThan(1)
-  // Clients drop what came before.
+  // Clients drop what came before, and show the rest in the order in which it comes.
   const last = frames.findLastIndex(({ delta }) => (delta as Json)?.message_type === 'retry')
-  const calls = deltasOf(frames.slice(last), 'tool_call_message').map(
-    ({ tool_call }) => (tool_call as Json).tool_call_id,
-  )
-  expect(calls).toHaveLength(14)
+  const again = frames.slice(last + 1).flatMap(({ delta }) => (delta as Json)?.message_type ?? [])
+  expect(again[0]).toBe('user_message')
+  expect(again.filter(type => type === 'tool_call_message')).toHaveLength(14)
   expect(chats().at(-1)!.text).toContain('never touch the folder')
   expect((await client.history(chat))[0]).toMatchObject({ message_type: 'user_message', content: request })
 })

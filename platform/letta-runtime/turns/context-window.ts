@@ -258,11 +258,8 @@ export class ContextRoom {
 /** What the model may be asked with now; the running turn goes on where it began. */
 export async function readAgain(exchange: Exchange, window: number): Promise<void> {
   const { store, chat, messages } = exchange
-  const own = messages.slice(exchange.start)
-  const began = own[0]?.id
+  const began = messages[exchange.start]?.id
   const now = await store.activeMessages(chat, roomFor(window))
-  const left = new Set(now.map(({ id }) => id))
-  exchange.summarised.push(...own.filter(({ id }) => !left.has(id)))
   messages.splice(0, messages.length, ...now)
   exchange.start = Math.max(
     0,

@@ -52,8 +52,8 @@ export interface Exchange {
   messages: StoredMessage[]
   /** Where this exchange begins in `messages`. */
   start: number
-  /** What of this exchange a summary holds by now. */
-  summarised: StoredMessage[]
+  /** All that it has added to the chat, in order; a summary may hold some of it by now. */
+  added: StoredMessage[]
   /** What of them the model may read. */
   read(): { messages: StoredMessage[]; start: number }
   /** Whether strangers' words are among what this work has read. */
@@ -323,6 +323,7 @@ export async function append(exchange: Exchange, messages: StoredMessage[], alre
   if (messages.length === 0) return
   await exchange.store.appendMessages(exchange.chat, messages)
   exchange.messages.push(...messages)
+  exchange.added.push(...messages)
   if (!alreadyTold) for (const message of messages) tell(exchange, message)
 }
 
@@ -381,7 +382,7 @@ function tellRetry(exchange: Exchange, attempt: number, { message }: { message: 
   exchange.phase('RETRYING_API_REQUEST')
   const attempts = { attempt: attempt + 1, max_attempts: MAX_TRIES - 1 }
   exchange.say({ message_type: 'retry', ...attempts, message, ...(activity && { activity }) })
-  for (const message of [...exchange.summarised, ...exchange.messages.slice(exchange.start)]) tell(exchange, message)
+  for (const message of exchange.added) tell(exchange, message)
 }
 
 async function answerOnce(

@@ -161,7 +161,7 @@ export async function newExchange(
     tools,
     messages: place.messages,
     start: place.messages.length,
-    summarised: [],
+    added: [],
     read: () => (room && own && isDirect(place.guest) ? ofRoom(exchange.messages, exchange.start, room) : exchange),
     heardStrangers: () =>
       (heardStrangers ||= exchange.messages
