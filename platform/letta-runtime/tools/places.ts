@@ -98,9 +98,13 @@ function isOfBareRepository(path: string): boolean {
   return isOfBareRepository(folder)
 }
 
+/** On macOS the documents in iCloud and other clouds lie there, too. */
+export const LIBRARY = /Library[\\/](?!(?:Mobile Documents|CloudStorage)[\\/])/
+
 const HIDDEN_AT_HOME =
-  { darwin: /^~[\\/](?:\.|Library[\\/])/i, win32: /^~[\\/](?:\.|AppData[\\/])/i }[process.platform as string] ??
-  /^~[\\/]\./
+  { darwin: RegExp(`^~/(?:\\.|${LIBRARY.source})`, 'i'), win32: /^~[\\/](?:\.|AppData[\\/])/i }[
+    process.platform as string
+  ] ?? /^~[\\/]\./
 
 /** There lies what shells, logins and other programs obey, and what Tallowmere keeps. */
 export const isHiddenAtHome = (path: string) => HIDDEN_AT_HOME.test(shownPath(path))

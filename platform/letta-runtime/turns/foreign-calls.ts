@@ -3,7 +3,7 @@
 // each time. What runs code or an agent can't be read off its call, so there "always" holds for the very same one.
 import { statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
-import { isHead, isHiddenAtHome, isObeyed, personsHome, placeOf, realPath } from '../tools/places.ts'
+import { isHead, isHiddenAtHome, isObeyed, LIBRARY, personsHome, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
 /** The system opens none that is longer. */
@@ -40,8 +40,11 @@ export function mayPlant(
 const WORDS =
   /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element|selector|\w*patterns?|regex|markdown|html)$/i
 
-/** A hidden file or folder, also in the midst of a sentence; or a way up, from a folder that nobody knows. */
-const HIDDEN = /(?:^|[\s"'`=:;,<>|&@([{/])(?:\.\.\/|\.[^\s./]|(?:Library|AppData)\/)/i
+/**
+ * A hidden file or folder, also in the midst of a sentence; or a way up, from a folder that nobody knows. Below "/proc" each
+ * program finds its own.
+ */
+const HIDDEN = RegExp(`(?:^|[\\s"'\`=:;,<>|&@([{/])(?:\\.\\./|\\.[^\\s./]|${LIBRARY.source}|AppData/|proc/)`, 'i')
 
 /** As programs may read it that know more ways to write one. */
 const plainPath = (text: string) =>
@@ -88,7 +91,7 @@ export const pathsIn = (input: Input) =>
 const CODE_FIELDS =
   /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
 const CODE_WORDS =
-  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar|patch)(?![a-z])/
+  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar|patch(?!_))(?![a-z])/
 
 /** An agent behind the tool may do whatever it is told in words, and some approve their own commands. */
 const ORDER_FIELDS = /(?:^|_)(?:prompts?|instructions?|sandbox(?:_mode)?)$/

@@ -165,6 +165,8 @@ test('"always" for a program here holds for ordinary work', () => {
     ['write_note', { path: 'Daily/27.md', content: 'cp a ~/.bashrc' }, { folder: 'notes', title: 'Tea (2).md' }],
     ['write_file', { path: join(home, 'a b.md') }, { path: '~/a.md' }, { path: join(folder, 'notes/a.md') }],
     ['search_files', { path: join(home, 'docs'), pattern: '\\.md$', excludePatterns: ['.git'] }],
+    ['patch_note', { path: 'tea.md', target: 'Green' }, { path: 'tea.md', target: 'Black' }],
+    ['update_note', { path: '/Users/ana/Library/Mobile Documents/iCloud~md~obsidian/Documents/Tea/a.md' }],
   ] as [string, ...object[]][]) {
     const call = (input: object) => foreign(name, input, { changesFiles: true })
     const suggestions = call({})
@@ -206,7 +208,7 @@ test('"always" for a program here never holds where a text may lead to what prog
     ],
     ...['.bashrc', '~/.bashrc', 'a b/../.git/config', 'file:///a/%2egit/config', '*** Add File: .bashrc'],
     ...['{"path":"/a/\\u002egit/config"}', 'C:\\Users\\ana\\.ssh\\config', '/Users/ana/Library/LaunchAgents/a.plist'],
-    ...['mods/run.mjs', '~', '..', 'a/'.repeat(40_000)],
+    ...['mods/run.mjs', '~', '..', '/proc/self/cwd/work', 'a/'.repeat(40_000)],
   ])
     expect([path, call({ target: path }), call({ files: { [path]: '' } })]).toEqual([path, [], []])
   expect(call({ path: vault, name: 'hints' })).toEqual([])
