@@ -1,3 +1,4 @@
+import type { MessageRecord } from '#letta-client'
 import type { Live } from '../../live/live.ts'
 import { readMessages } from '../history/message-pages.ts'
 
@@ -7,13 +8,23 @@ const NEVER_ARRIVED = 'Your message never reached Letta. Send it again.'
 const LOST_TRACK =
   'Tallowmere lost track of this reply, and nothing runs in this chat any more. The chat now shows what Letta holds; send your message again if nothing more appears.'
 
-/** Whether the chat ends with the whole answer to this message: one that goes on ends with a tool's call or its result. */
+/** Whether the whole answer to this message stands in the chat: one that goes on ends with a tool's call or its result. */
 export async function isAnswered(live: Live, conversationId: string, otid: string): Promise<boolean> {
   const { messages } = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' })
-  const asked = messages.find(message => message.message_type === 'user_message')
+  const asked = messages.findIndex(message => message.otid === otid)
   // After long work the message itself lies further back.
-  return messages[0]?.message_type === 'assistant_message' && (!asked || asked.otid === otid)
+  if (asked < 0 && messages.some(isWritten)) return false
+  const since = asked < 0 ? messages : messages.slice(0, asked)
+  // Somebody may have written again.
+  const answer = since.slice(since.findLastIndex(isWritten) + 1)
+  const end = answer[0]
+  // Some models go on talking after a call, in the same message.
+  return end?.message_type === 'assistant_message' && !answer.some(record => record.id === end.id && isCall(record))
 }
+
+const isWritten = ({ message_type }: MessageRecord) => message_type === 'user_message'
+const isCall = ({ message_type: type }: MessageRecord) =>
+  type === 'tool_call_message' || type === 'approval_request_message'
 
 /** A chat that was held is free again: tells the person what became of their message. */
 export async function tellReleased(live: Live, conversationId: string, otid: string): Promise<void> {
