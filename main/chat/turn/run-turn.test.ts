@@ -208,11 +208,14 @@ test('a held reply ends by itself when nothing runs in its chat any more', async
   clock.advance(3000)
   await eventually(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true))
 
+  // Else its answer would end it sooner.
+  const readable = cloud.fail('GET /v1/conversations/*/messages/page', { status: 403 }, Infinity)
   await eventually(async () => {
     cloud.setRuntimeStatus(agentId, 'default', null)
     clock.advance(120_000)
     expect(eventsOf('turn.finished')).toMatchObject([{ error: expect.stringContaining('lost track of this reply') }])
   })
+  readable()
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
   expect(shown(chatId).filter(row => row.kind === 'user')).toHaveLength(2)
 })
