@@ -78,6 +78,10 @@ function takeIn(helper: ChatHelper, delta: Told, now: number): boolean {
       return takeText(helper, 'text', delta, now)
     case 'reasoning_message':
       return takeText(helper, 'thought', delta, now)
+    case 'retry':
+      // All that stays comes afresh.
+      helper.steps = []
+      return true
     default:
       return false
   }

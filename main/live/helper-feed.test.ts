@@ -49,6 +49,9 @@ test('what a helper streams becomes a few bounded steps', () => {
   ])
   for (let count = 0; count < 150; count++) step(call(`n${count}`, ''))
   expect(helper!.steps.map(({ id }) => id)).toEqual(Array.from({ length: 150 }, (_, count) => `n${count}`))
+
+  for (const delta of [{ message_type: 'retry' }, said('Done'), call('t1', 'x')]) step(delta)
+  expect(feed.helpersFor('c')[0]!.steps.map(({ detail }) => detail)).toEqual(['Done', 'x'])
 })
 
 test('a complete list ends who is missing, and what it leaves out stays', () => {

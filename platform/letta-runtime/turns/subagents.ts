@@ -167,11 +167,13 @@ async function work(
       ...(place.commitPrefix && { commitPrefix: place.commitPrefix }),
     })
     const say = exchange.say
+    // After a retry they are told again.
+    const calls = new Set<unknown>()
     exchange.say = delta => {
       if (delta.message_type === 'usage_statistics') {
         const { prompt_tokens, completion_tokens } = delta as unknown as Record<string, number>
         change({ total_tokens: subagent.total_tokens + prompt_tokens! + completion_tokens! })
-      } else if (delta.message_type === 'tool_call_message') change({ tool_calls: subagent.tool_calls + 1 })
+      } else if (delta.message_type === 'tool_call_message') change({ tool_calls: calls.add(delta.id).size })
       say(delta)
     }
     // One that gets certain tools is sent for what they do, and without them it would only claim to have done it.

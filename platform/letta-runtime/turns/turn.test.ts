@@ -473,7 +473,10 @@ test('a helper works beside the chat with its own stream and reports', async () 
   const server = await TestServer.start()
   const client = await server.connect()
   const chat = await client.newChat()
-  const task = JSON.stringify({ description: 'Count files', prompt: '!call LS {}\n!say Three files.' })
+  const task = JSON.stringify({
+    description: 'Count files',
+    prompt: '!call LS {}\n!retry 1 Overloaded\n!say Three files.',
+  })
   const frames = await client.say(chat, `!call Task ${task}\n!say The helper says: $result`)
   const own = frames.filter(({ subagent_id }) => subagent_id === undefined)
   const helpers = frames.filter(({ subagent_id }) => subagent_id !== undefined)
