@@ -3,7 +3,16 @@
 // each time. What runs code or an agent can't be read off its call, so there "always" holds for the very same one.
 import { statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
-import { isHead, isHiddenAtHome, isObeyed, LIBRARY, personsHome, placeOf, realPath } from '../tools/places.ts'
+import {
+  isHead,
+  isHiddenAtHome,
+  isObeyed,
+  LIBRARY,
+  personsHome,
+  placeOf,
+  realPath,
+  withoutVariables,
+} from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
 /** The system opens none that is longer. */
@@ -22,7 +31,8 @@ export function mayPlant(
   const ownFields = Object.keys((parameters?.properties as object | undefined) ?? {})
   const texts = textsIn(input).filter(({ text, field }) => (field ? !WORDS.test(field) : !ownFields.includes(text)))
   if (texts.length > MOST_NAMES) return true
-  const names = [...new Set(texts.flatMap(({ text }) => [text, plainPath(text)]))].filter(Boolean)
+  const written = texts.flatMap(({ text }) => [text, plainPath(withoutVariables(text, context))])
+  const names = [...new Set(written)].filter(Boolean)
   const own = [context.cwd, context.memory.folder]
   if (names.some(name => HIDDEN.test(own.reduce((rest, folder) => rest.replace(plainPath(folder), ''), name))))
     return true
@@ -44,7 +54,7 @@ const WORDS =
  * A hidden file or folder, also in the midst of a sentence; or a way up, from a folder that nobody knows. Below "/proc" each
  * program finds its own.
  */
-const HIDDEN = RegExp(`(?:^|[\\s"'\`=:;,<>|&@([{/])(?:\\.\\./|\\.[^\\s./]|${LIBRARY.source}|AppData/|proc/)`, 'i')
+const HIDDEN = RegExp(`(?:^|[\\s"'\`=:;,<>|&@([{/])(?:\\.\\./|\\.[^\\s./]|${LIBRARY.source}|%?AppData%?/|proc/)`, 'i')
 
 /** As programs may read it that know more ways to write one. */
 const plainPath = (text: string) =>

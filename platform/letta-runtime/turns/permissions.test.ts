@@ -208,7 +208,8 @@ test('"always" for a program here never holds where a text may lead to what prog
     ],
     ...['.bashrc', '~/.bashrc', 'a b/../.git/config', 'file:///a/%2egit/config', '*** Add File: .bashrc'],
     ...['{"path":"/a/\\u002egit/config"}', 'C:\\Users\\ana\\.ssh\\config', '/Users/ana/Library/LaunchAgents/a.plist'],
-    ...['mods/run.mjs', '~', '..', '/proc/self/cwd/work', 'a/'.repeat(40_000)],
+    ...['mods/run.mjs', '~', '..', 'a/'.repeat(40_000)],
+    ...['/proc/self/cwd/work', '$HOME/vault/hints/config', '%APPDATA%\\a'],
   ])
     expect([path, call({ target: path }), call({ files: { [path]: '' } })]).toEqual([path, [], []])
   expect(call({ path: vault, name: 'hints' })).toEqual([])
