@@ -14,7 +14,7 @@ export function asOnDisk(path: string): string {
   return join(folder, alike.length === 1 ? alike[0]! : name)
 }
 
-/** Nothing where no folder is. */
+/** The names in a folder; none where there is no folder. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)

@@ -5,6 +5,9 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** The fields of such a value; none of what isn't a record. */
 export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
 
+/** The entries of a list; none of what isn't one. */
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
 export const recordOrNull = (value: unknown) => (isRecord(value) ? value : null)
 
 /** Nothing for what isn't a text. */

@@ -35,7 +35,7 @@ export function buildMenu(send: (command: MenuCommand) => void, platform = proce
   ])
 }
 
-/** What a right click offers for text; Electron has no menu of its own there. Nothing where there is none. */
+/** What a right click offers for text; Electron has no menu of its own there. Null where nothing is selected. */
 export function textMenu(contents: Pick<WebContents, 'replaceMisspelling'>, clicked: ContextMenuParams): Menu | null {
   const { isEditable, selectionText, editFlags, dictionarySuggestions } = clicked
   if (!isEditable) return selectionText.trim() ? Menu.buildFromTemplate([{ role: 'copy' }]) : null

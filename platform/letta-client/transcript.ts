@@ -1,4 +1,4 @@
-import { withinElements } from '../../ground/within-elements.ts'
+import { withoutReminders } from '../../ground/reminders.ts'
 import type {
   MessageRecord,
   StreamMessage,
@@ -14,10 +14,7 @@ type ToolResult = Extract<StreamMessage, { type: 'tool_result' }>
 
 /** The runtime's own messages to a companion, in which nobody says anything. */
 const isOnlyReminders = (text: string) =>
-  text.trimStart().startsWith('<system-reminder>') &&
-  withinElements(text, '</system-reminder>', closed =>
-    closed.replace(/<system-reminder>[\s\S]*?<\/system-reminder>/g, ''),
-  ).trim() === ''
+  text.trimStart().startsWith('<system-reminder>') && withoutReminders(text).trim() === ''
 
 /**
  * Rows by key, in the order in which they first appeared. A row is never changed, only replaced, so whoever keeps it

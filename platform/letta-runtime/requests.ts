@@ -1,6 +1,6 @@
 // How a request reaches the function that serves it, and how its reply leaves.
 import { setTimeout as wait } from 'node:timers/promises'
-import { isRecord } from '../../ground/is-record.ts'
+import { fieldsOf } from '../../ground/is-record.ts'
 import type { Connection } from './audience.ts'
 import type { Faults } from './faults.ts'
 import type { Reply, Scope } from './protocol/frames.ts'
@@ -28,11 +28,9 @@ export const text = (frame: Record<string, unknown>, key: string): string => {
   return value
 }
 
-export const record = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
-
 /** The chat that a frame speaks of; whoever names one hears of it from then on, unless they are to stay `deaf`. */
 export function scopeOf({ frame, connection }: Call, { deaf = false } = {}): Scope {
-  const { agent_id, conversation_id } = record(frame.runtime)
+  const { agent_id, conversation_id } = fieldsOf(frame.runtime)
   if (typeof agent_id !== 'string' || typeof conversation_id !== 'string') throw new Error('"runtime" names no chat.')
   const scope = { agent_id, conversation_id }
   if (!deaf) connection.listen(scope)

@@ -5,6 +5,7 @@ import type {
   CaptureDiagnosticLimits,
   CaptureDiagnosticReport,
 } from '../../../bridge/records/connection-check.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import {
   BoundedReads,
   DiagnosticScopeChanged,
@@ -13,7 +14,7 @@ import {
   type ReadHandle,
   type StopReason,
 } from './bounded-reads.ts'
-import { asRecord, countRecord, countRow, emptyChatReport } from './chat-counts.ts'
+import { countRecord, countRow, emptyChatReport } from './chat-counts.ts'
 import { failureWords, findingsOf, type Listing, totalOf } from './findings.ts'
 
 const CAPTURE_DIAGNOSTIC_VERSION = 1
@@ -124,7 +125,7 @@ class Check {
   }
 
   async #selectMainChat(): Promise<void> {
-    const mainRecord = asRecord(await this.#reads.read(read => this.#sources.readMainChat(read)))
+    const mainRecord = fieldsOf(await this.#reads.read(read => this.#sources.readMainChat(read)))
     if (typeof mainRecord.id !== 'string') throw new Error('The main chat has no id.')
     this.#seen.add(mainRecord.id)
     this.#selected.push({ id: mainRecord.id, archived: false, mainRecord })
@@ -135,7 +136,7 @@ class Check {
     let after: string | undefined
     for (let page = 0; page < this.#limits.listPages && room() > 0; page++) {
       const options = { archived, limit: Math.min(PAGE, room()), ...(after !== undefined && { after }) }
-      const rows = (await this.#reads.read(read => this.#sources.listChatPage(options, read))).map(asRecord)
+      const rows = (await this.#reads.read(read => this.#sources.listChatPage(options, read))).map(fieldsOf)
       this.#listing.pagesRead++
       if (rows.length === 0) return
       const seenBefore = this.#seen.size
@@ -171,7 +172,7 @@ class Check {
   /** A chat's messages are counted without its record too. */
   async #readRecord(chatId: string, report: CaptureDiagnosticChat): Promise<Record<string, unknown>> {
     try {
-      return asRecord(await this.#reads.read(read => this.#sources.readChat(chatId, read)))
+      return fieldsOf(await this.#reads.read(read => this.#sources.readChat(chatId, read)))
     } catch (error) {
       if (error instanceof DiagnosticStopped) throw error
       report.contextFailure = this.#note(error)
@@ -193,7 +194,7 @@ class Check {
       report.messagesReceived += messages.length
       const readBefore = report.messagesRead
       let lastId: string | undefined
-      for (const row of messages.map(asRecord)) {
+      for (const row of messages.map(fieldsOf)) {
         if (left() <= 0) break
         if (typeof row.id === 'string') {
           lastId = row.id

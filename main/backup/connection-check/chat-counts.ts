@@ -1,6 +1,6 @@
 // Counts what a chat's record and rows are like. Only names from these lists ever reach a report.
 import type { CaptureDiagnosticChat } from '../../../bridge/records/connection-check.ts'
-import { isRecord } from '../../../ground/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 
 const MESSAGE_TYPES = [
   ...['system_message', 'user_message', 'assistant_message', 'reasoning_message', 'hidden_reasoning_message'],
@@ -14,8 +14,6 @@ export const COMPACTION_STAT_FIELDS = [
 ]
 const CONTEXT_FIELDS = ['in_context_message_ids', 'compaction_settings', 'model_settings', 'context_window_limit']
 const CONTEXT_SOURCES = ['agent.message_ids', 'conversation.retrieve']
-
-export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 const zeros = (names: string[]) => Object.fromEntries(names.map(name => [name, 0]))
 
@@ -43,7 +41,7 @@ export const emptyChatReport = (chat: string, main: boolean, archived: boolean):
 })
 
 export function countRecord(report: CaptureDiagnosticChat, record: Record<string, unknown>): void {
-  const context = asRecord(record.context)
+  const context = fieldsOf(record.context)
   const { in_context_message_ids: window, source } = context
   if (record.archived === true) report.archived = true
   report.contextFields = CONTEXT_FIELDS.filter(field => context[field] != null)

@@ -61,7 +61,7 @@ export class DailyBackups {
     }
   }
 
-  /** None takes back the note of one that doesn't count. */
+  /** Notes when today's backup was tried; null takes the note back, for an attempt that doesn't count. */
   #noteAttempt(agentId: string, at: Date | null): boolean {
     const { settings } = this.#services
     try {

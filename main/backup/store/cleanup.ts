@@ -52,7 +52,7 @@ export async function prune(
   const reason = (error: unknown) =>
     error instanceof BackupError ? error.message : "The backup folder couldn't be read."
   let retired: RetiredSnapshot[] = []
-  /** The pieces of the old snapshots among others. */
+  /** The pieces of every snapshot that was opened, the old ones included: what nobody needs of them goes at once. */
   const opened = new Set<string>()
   try {
     const folders = companions?.map(companionFolderName) ?? namesIn(join(store.root, 'companions'))

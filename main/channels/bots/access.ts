@@ -7,11 +7,11 @@ import {
   type ChannelId,
 } from '../../../bridge/records/channels.ts'
 import type { ChannelPairing } from '../../../bridge/requests/channels.ts'
-import { fieldsOf, textOf } from '../../../ground/is-record.ts'
+import { fieldsOf, listOf, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { toAccount } from './account-view.ts'
 import { findAccount } from './accounts.ts'
-import { addressOf, type BotAddress, type Bots, listOf, mainChatOf, withOwnedBot } from './bots.ts'
+import { addressOf, type BotAddress, type Bots, mainChatOf, withOwnedBot } from './bots.ts'
 import { approvedSenders, revokeApprovals } from './pairing-store.ts'
 import { accountRoutes } from './routes.ts'
 

@@ -1,7 +1,7 @@
 // A bot as a companion sees it: what the gateway says of it, joined with the application's record.
 import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
-import { fieldsOf, isRecord, textOf } from '../../../ground/is-record.ts'
-import { type Bots, listOf } from './bots.ts'
+import { fieldsOf, isRecord, listOf, textOf } from '../../../ground/is-record.ts'
+import type { Bots } from './bots.ts'
 import { problemOfBot } from './start-failures.ts'
 
 /** As the gateway reports it; no field can be counted on. */

@@ -1,9 +1,9 @@
 // The bots that the gateway has: listed leniently for the screen, and strictly where privacy hangs on the answer.
 import { CHANNEL_IDS, type ChannelAccount, type ChannelId } from '../../../bridge/records/channels.ts'
 import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
-import { fieldsOf, isRecord, textOf } from '../../../ground/is-record.ts'
+import { fieldsOf, isRecord, listOf, textOf } from '../../../ground/is-record.ts'
 import { type GatewayAccount, toAccount } from './account-view.ts'
-import { type BotAddress, type Bots, listOf } from './bots.ts'
+import type { BotAddress, Bots } from './bots.ts'
 
 /** So long after the service came up, a bot that isn't running yet is no problem. */
 const CONNECTING_GRACE_MS = 60_000

@@ -35,8 +35,6 @@ export const mainChatOf = (agent_id: string) => ({ agent_id, conversation_id: 'd
 
 /** What the gateway gives as anything but text counts as empty. */
 
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 /** The owner is tested before the change waits for its turn, and again when it has it. */
 export async function withOwnedBot<Result>(
   { records, withBot }: Bots,

@@ -5,8 +5,8 @@ import {
   type ChannelId,
   type ChannelSummary,
 } from '../../../bridge/records/channels.ts'
-import { fieldsOf, textOf } from '../../../ground/is-record.ts'
-import { type Bots, listOf } from './bots.ts'
+import { fieldsOf, listOf, textOf } from '../../../ground/is-record.ts'
+import type { Bots } from './bots.ts'
 
 const token = { key: 'token', label: 'Bot token', type: 'secret', required: true }
 const transcribe = { key: 'transcribe_voice', label: 'Transcribe voice messages', type: 'boolean' }

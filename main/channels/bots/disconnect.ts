@@ -1,10 +1,10 @@
 // Disconnects chats from their bot: one that the person names, and those that lead to a chat that was archived.
 
-import { fieldsOf, textOf } from '../../../ground/is-record.ts'
+import { fieldsOf, listOf, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { setChannelAccess } from './access.ts'
 import { findAccount } from './accounts.ts'
-import { type BotAddress, type Bots, listOf } from './bots.ts'
+import type { BotAddress, Bots } from './bots.ts'
 import { revokeApprovals } from './pairing-store.ts'
 import { accountRoutes } from './routes.ts'
 

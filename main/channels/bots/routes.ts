@@ -2,9 +2,9 @@
 
 import { CHANNEL_IDS, type ChannelId } from '../../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../../bridge/requests/channels.ts'
-import { fieldsOf, isRecord, textOf } from '../../../ground/is-record.ts'
+import { fieldsOf, isRecord, listOf, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
-import { type BotAddress, type Bots, listOf } from './bots.ts'
+import type { BotAddress, Bots } from './bots.ts'
 
 export type GatewayRoute = Record<string, unknown> & { account_id: string; chat_id: string; agent_id: string }
 

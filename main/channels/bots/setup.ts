@@ -1,12 +1,12 @@
 // A new bot for a companion: made, recorded, bound and started, or gone again.
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { NewBot } from '../../../bridge/requests/channels.ts'
-import { fieldsOf, textOf } from '../../../ground/is-record.ts'
+import { fieldsOf, listOf, textOf } from '../../../ground/is-record.ts'
 import { setChannelAccess } from './access.ts'
 import { type GatewayAccount, toAccount } from './account-view.ts'
 import { gatewayAccounts, listChannelAccounts } from './accounts.ts'
 import { neighboursAmong } from './bot-records.ts'
-import { addressOf, type Bots, knownCompanions, listOf, mainChatOf, withOwnedBot } from './bots.ts'
+import { addressOf, type Bots, knownCompanions, mainChatOf, withOwnedBot } from './bots.ts'
 import { channelPermissionConfig } from './permission-mode.ts'
 import { friendlyChannelError } from './start-failures.ts'
 

@@ -1,10 +1,10 @@
 // Learns from Discord, with a bot's own token, which servers and channels the bot is in.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf, isRecord, textOf } from '../../../ground/is-record.ts'
+import { fieldsOf, isRecord, listOf, textOf } from '../../../ground/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { freshAccount } from '../bots/accounts.ts'
-import { addressOf, type Bots, listOf } from '../bots/bots.ts'
+import { addressOf, type Bots } from '../bots/bots.ts'
 
 const CHANNELS_TTL_MS = 300_000
 const FAILURE_BACKOFF_MS = 180_000

@@ -4,15 +4,10 @@ import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import { wholeCall } from '../../../bridge/chat/whole-call.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
-import { withinElements } from '../../../ground/within-elements.ts'
+import { withoutReminders } from '../../../ground/reminders.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000
-const SYSTEM_REMINDERS = /<system-reminder>[\s\S]*?<\/system-reminder>\s*/g
-
-/** The text without what the runtime added for the companion alone. */
-export const withoutReminders = (text: string) =>
-  withinElements(text, '</system-reminder>', closed => closed.replace(SYSTEM_REMINDERS, '')).trim()
 
 /** The dates of the messages, by id, go onto the rows that came from them. */
 export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string>): ChatRow {
@@ -23,7 +18,7 @@ export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string
     return shown
   }
   const date = row.uuid === undefined ? undefined : dates?.get(row.uuid)
-  const text = row.kind === 'user' ? withoutReminders(row.text) : row.text
+  const text = row.kind === 'user' ? withoutReminders(row.text).trim() : row.text
   return {
     kind: row.kind,
     key: row.key,

@@ -3,12 +3,12 @@ import { execFile } from 'node:child_process'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import { withoutReminders } from '../../../ground/reminders.ts'
 import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
-import { withoutReminders } from './chat-rows.ts'
 
 const RESULTS = '30'
 const LIMIT_MS = 60_000
@@ -49,7 +49,7 @@ function resultOf(hit: Hit, agentId: string): MessageSearchResult {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
     role: String(type ?? '').replace(/_message$/, ''),
-    text: withChannelWords(withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text))),
+    text: withChannelWords(withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text)).trim()),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
 }

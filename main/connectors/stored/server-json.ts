@@ -1,6 +1,6 @@
 // Servers as other programs and their makers' instructions write them down.
 import { randomUUID } from 'node:crypto'
-import { isRecord } from '../../../ground/is-record.ts'
+import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { isWebAddress } from './connector-target.ts'
 
@@ -48,6 +48,6 @@ const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.str
 
 /** A port or a switch is often written without quotes; a list or a record can't be meant. */
 export function textMap(value: unknown): Record<string, string> | undefined {
-  const plain = Object.entries(isRecord(value) ? value : {}).filter(([, item]) => typeof item !== 'object')
+  const plain = Object.entries(fieldsOf(value)).filter(([, item]) => typeof item !== 'object')
   return plain.length > 0 ? Object.fromEntries(plain.map(([name, item]) => [name, asText(item)])) : undefined
 }

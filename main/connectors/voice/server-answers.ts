@@ -2,7 +2,7 @@
 import type { ToolServerResult } from '#letta-client'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
 import { cutText } from '../../../ground/cut-text.ts'
-import { isRecord } from '../../../ground/is-record.ts'
+import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 
 const MOST_VOICES = 200
@@ -14,7 +14,7 @@ export const resultText = ({ content }: ToolServerResult) =>
 /** The record in a text, also when there are words around it. */
 export function parseJsonText(text: string): Record<string, unknown> {
   const value = parseJson(text) ?? parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
-  return isRecord(value) ? value : {}
+  return fieldsOf(value)
 }
 
 /** The value and everything in it, depth first. */

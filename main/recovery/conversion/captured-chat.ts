@@ -33,7 +33,6 @@ const ISO_TIME = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/
 export const filledOrNull = (value: unknown) => (isFilledText(value) ? value : null)
 
 /** Anything else has no fields. */
-export const fieldsIn = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 /** Gives the reason instead when the message can't be placed in a chat. */
 export function originOf({ id, message_type, date, created_at }: CapturedMessage): Origin | string {

@@ -2,8 +2,9 @@
 // with exactly what the companion had in mind, and read-only volumes with everything else. Nothing is put in the place
 // of what is missing unless the person accepted that, and the report names all of it. It writes only through its sink,
 // so a preview and a restore come to the same verdict.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { breathe } from '../../system/breathe.ts'
-import { type CapturedChat, capturedWindow, fieldsIn } from './captured-chat.ts'
+import { type CapturedChat, capturedWindow } from './captured-chat.ts'
 import { ChatConverter } from './chat-converter.ts'
 import { ChatState } from './chat-state.ts'
 import { components } from './entries.ts'
@@ -39,7 +40,7 @@ export async function convertCloudSteps(
 /** Gives what was written: the live conversation first, though it is written last. */
 async function convertChat(chat: CapturedChat, state: ChatState, writer: VolumeWriter): Promise<ConvertedVolume[]> {
   const { report, title } = state
-  const count = await walk(chat, message => takeCensus(state, fieldsIn(message)))
+  const count = await walk(chat, message => takeCensus(state, fieldsOf(message)))
   report.counts.conversations++
   const liveId = writer.reserveIdentity(chat)
   const captured = capturedWindow(chat)
@@ -55,7 +56,7 @@ async function convertChat(chat: CapturedChat, state: ChatState, writer: VolumeW
     for (const volume of history.finished.splice(0)) volumes.push(await writer.writeHistory(chat, state, volume))
   }
   const again = await walk(chat, message => {
-    converter.take(fieldsIn(message))
+    converter.take(fieldsOf(message))
     return history.finished.length > 0 ? writeFinished() : undefined
   })
   if (again !== count) refuse(`conversation ${chat.id} could not be read twice (${count} then ${again} messages)`)

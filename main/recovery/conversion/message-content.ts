@@ -1,9 +1,9 @@
 // What a captured message says, in the form of a local one. Whatever has no such form is dropped, and so reported.
 
-import { isRecord } from '../../../ground/is-record.ts'
+import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { isFilledText } from '../../backup/values.ts'
-import { type CapturedMessage, fieldsIn, type PictureStatus, pictureStatus } from './captured-chat.ts'
+import { type CapturedMessage, type PictureStatus, pictureStatus } from './captured-chat.ts'
 import type { ChatState } from './chat-state.ts'
 import { type AssistantPart, PICTURE_PLACEHOLDER } from './entries.ts'
 
@@ -11,7 +11,7 @@ import { type AssistantPart, PICTURE_PLACEHOLDER } from './entries.ts'
 export function userText(chat: ChatState, message: CapturedMessage): string | null {
   const { content } = message
   if (typeof content === 'string') return content
-  const items = Array.isArray(content) ? content.map(fieldsIn) : []
+  const items = Array.isArray(content) ? content.map(fieldsOf) : []
   const pieces: string[] = []
   const pictures: PictureStatus[] = []
   for (const item of items) {
@@ -55,7 +55,7 @@ export function textParts(chat: ChatState, message: CapturedMessage): AssistantP
     return []
   }
   const parts: AssistantPart[] = []
-  for (const { type, text } of content.map(fieldsIn)) {
+  for (const { type, text } of content.map(fieldsOf)) {
     if (type === 'text' && typeof text === 'string') parts.push({ type, text })
     else chat.drop(message, `assistant content part ${type} has no native representation`)
   }
@@ -66,7 +66,7 @@ export function callParts(chat: ChatState, message: CapturedMessage): AssistantP
   const { tool_calls, tool_call } = message
   const parts: AssistantPart[] = []
   for (const call of Array.isArray(tool_calls) && tool_calls.length > 0 ? tool_calls : [tool_call]) {
-    const { name, tool_call_id: id, arguments: given } = fieldsIn(call)
+    const { name, tool_call_id: id, arguments: given } = fieldsOf(call)
     const input = typeof given === 'string' ? parseJson(given) : given
     if (!isFilledText(name) || !isFilledText(id)) chat.drop(message, 'tool call has no name or call ID')
     else if (!isRecord(input)) chat.drop(message, 'tool call arguments are not a JSON object')

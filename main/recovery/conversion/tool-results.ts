@@ -1,7 +1,8 @@
 // Gives each tool call exactly one result. Ruror Oviva records results as messages of their own, sometimes just before
 // the call; inside approval answers; and sometimes both ways. Nothing is paired on a guess.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { isFilledText } from '../../backup/values.ts'
-import { type CapturedMessage, fieldsIn, filledOrNull, type Origin } from './captured-chat.ts'
+import { type CapturedMessage, filledOrNull, type Origin } from './captured-chat.ts'
 import { addTo, type ChatState } from './chat-state.ts'
 import { type AssistantEntry, callsOf, type ResultEntry } from './entries.ts'
 
@@ -51,7 +52,7 @@ export function takeCensus({ resolvedCalls, ambiguousCalls }: ChatState, message
     calls.add(tool_call_id)
   }
   if (message_type !== 'approval_response_message' || !Array.isArray(approvals)) return
-  for (const approval of approvals.map(fieldsIn)) {
+  for (const approval of approvals.map(fieldsOf)) {
     if (!isFilledText(approval.tool_call_id)) continue
     const kind = classifyApproval(approval)
     if (kind === 'unsupported') ambiguousCalls.add(approval.tool_call_id)
@@ -90,7 +91,7 @@ export class ToolResults {
       return
     }
     this.#chat.report.foldedAnswers++
-    for (const approval of approvals) this.#takeAnswer(fieldsIn(approval), message, origin)
+    for (const approval of approvals) this.#takeAnswer(fieldsOf(approval), message, origin)
   }
 
   /** No result has come for the waiting answers, so they stand in for it. */

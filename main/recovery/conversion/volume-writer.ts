@@ -1,10 +1,11 @@
 // Writes a converted companion's files as the runtime of this computer keeps them.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { agentPath, conversationPrefix } from '../../backup/native/native-archive.ts'
 import { isFilledText } from '../../backup/values.ts'
 import { breathe } from '../../system/breathe.ts'
 import { sha256 } from '../../system/sha256.ts'
 import { LineBuffer } from '../line-buffer.ts'
-import { type CapturedChat, fieldsIn } from './captured-chat.ts'
+import type { CapturedChat } from './captured-chat.ts'
 import type { ChatState } from './chat-state.ts'
 import { type ConvertedEntry, nativeRow, sizeOf } from './entries.ts'
 import type { HistoryVolume, Size } from './history-volumes.ts'
@@ -45,7 +46,7 @@ export class VolumeWriter {
     const record = {
       ...{ id: localAgentId, name, model, hidden: false, tags: [] },
       system: typeof system === 'string' ? system : '',
-      model_settings: fieldsIn(agent.model_settings),
+      model_settings: fieldsOf(agent.model_settings),
       ...(isFilledText(description) && { description }),
       ...(typeof compaction_settings === 'object' && compaction_settings && { compaction_settings }),
     }

@@ -1,7 +1,7 @@
 // How each of the two programs is asked for a picture.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../../ground/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import {
   grokProgram,
   grokStatus,
@@ -86,7 +86,7 @@ function codexFile({ home, env }: ImageComputer, name: string): string {
 function codexRecord(computer: ImageComputer, name: string): Record<string, unknown> {
   try {
     const value = JSON.parse(codexFile(computer, name))
-    return isRecord(value) ? value : {}
+    return fieldsOf(value)
   } catch {
     return {}
   }

@@ -1,7 +1,8 @@
 // What the application asks of the gateway. Each command changes only what it names, and its change is on disk when it
 // is answered.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import type { Json } from '../protocol/frames.ts'
-import { record, text } from '../requests.ts'
+import { text } from '../requests.ts'
 import type { Channel } from './channel.ts'
 import { type Account, DM_POLICIES, tokenOf } from './kept/accounts.ts'
 import type { Route } from './kept/routes.ts'
@@ -15,12 +16,12 @@ export const commands: Record<string, Command> = {
   channel_accounts_list: channel => ({ accounts: channel.accounts.all.map(account => shown(channel, account)) }),
 
   channel_account_create(channel, asked) {
-    return { account: shown(channel, channel.accounts.add(changesOf(record(asked.account), {}))) }
+    return { account: shown(channel, channel.accounts.add(changesOf(fieldsOf(asked.account), {}))) }
   },
 
   channel_account_update(channel, asked) {
     const account = accountOf(channel, asked)
-    const changes = changesOf(record(asked.patch), account)
+    const changes = changesOf(fieldsOf(asked.patch), account)
     return { account: shown(channel, channel.accounts.change(account.accountId, changes)) }
   },
 
@@ -151,7 +152,7 @@ function changesOf(fields: Json, { settings = {}, personId }: Partial<Account>):
   const dmPolicy = DM_POLICIES.find(policy => policy === dm_policy)
   if (dm_policy !== undefined && !dmPolicy) throw new Error('There is no such policy for direct messages.')
   // The binding has a command of its own.
-  const { token, binding: _binding, agent_id: _agent, conversation_id: _conversation, ...named } = record(config)
+  const { token, binding: _binding, agent_id: _agent, conversation_id: _conversation, ...named } = fieldsOf(config)
   return {
     ...(typeof display_name === 'string' && { displayName: display_name }),
     ...(typeof enabled === 'boolean' && { enabled }),
@@ -168,7 +169,7 @@ function changesOf(fields: Json, { settings = {}, personId }: Partial<Account>):
 }
 
 function chatOf(asked: Json): Pick<Route, 'agentId' | 'conversationId'> {
-  const { agent_id, conversation_id } = record(asked.runtime)
+  const { agent_id, conversation_id } = fieldsOf(asked.runtime)
   if (typeof agent_id !== 'string' || agent_id === '') throw new Error('No companion was named.')
   return { agentId: agent_id, conversationId: (typeof conversation_id === 'string' && conversation_id) || 'default' }
 }

@@ -3,13 +3,13 @@
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
 import { stateFolder } from '../open-store.ts'
 import type { Json } from '../protocol/frames.ts'
 import type { ChannelOffer, Guest } from '../protocol/requests.ts'
-import { record } from '../requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import { CHANNEL_IDS, Channel } from './channel.ts'
 import { commands, summaryOf } from './commands.ts'
@@ -53,8 +53,8 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
       .catch(warn)
 
   async function answer(line: string): Promise<void> {
-    const { requestId, command } = record(JSON.parse(line))
-    const asked = record(record(command).command)
+    const { requestId, command } = fieldsOf(JSON.parse(line))
+    const asked = fieldsOf(fieldsOf(command).command)
     if (asked.type === 'channel_account_stop' && asked.lets_answer === true)
       await letAnswer(runtime, channels, asked).catch(warn)
     const reply = await replyTo(channels, faults, asked)

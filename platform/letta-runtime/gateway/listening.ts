@@ -1,6 +1,6 @@
 // Where in a Discord server a bot listens, to whom, and in which permission mode it answers there.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import type { Json, PermissionMode } from '../protocol/frames.ts'
-import { record } from '../requests.ts'
 import type { Incoming } from './platforms/platform.ts'
 
 const MODES = ['standard', 'acceptEdits', 'unrestricted'] as const
@@ -9,7 +9,7 @@ const BOT_INPUTS = { most: 12, withinMs: 120_000, pauseMs: 30_000 }
 /** `room`: a channel; for a thread its parent. Null where the bot hears nothing, not even its name. */
 export function listeningIn(settings: Json | undefined, room: string): 'open' | 'mention-only' | null {
   const policy = settings?.allowed_channels
-  const entries = Array.isArray(policy) ? policy.map(id => [id, 'mention-only']) : Object.entries(record(policy))
+  const entries = Array.isArray(policy) ? policy.map(id => [id, 'mention-only']) : Object.entries(fieldsOf(policy))
   if (entries.length === 0) return 'mention-only'
   const modes = new Map(entries as [string, unknown][])
   const mode = modes.get(room) ?? modes.get('*')
@@ -17,7 +17,7 @@ export function listeningIn(settings: Json | undefined, room: string): 'open' | 
 }
 
 function noticesBot(settings: Json | undefined, { addressed }: Incoming): boolean {
-  const policy = record(settings?.tallowmere_companion_policy)
+  const policy = fieldsOf(settings?.tallowmere_companion_policy)
   if (policy.version !== 1) return addressed && settings?.allow_bots === 'mentions'
   return (addressed ? policy.mentions : policy.ambient) === true
 }
@@ -31,7 +31,7 @@ export function hears(settings: Json | undefined, message: Incoming, room: strin
 /** What can be told before it is known whether the chat is a thread. */
 export function mayHear(settings: Json | undefined, message: Incoming): boolean {
   if (message.fromBot) return message.chatType === 'channel' && noticesBot(settings, message)
-  return message.addressed || Object.values(record(settings?.allowed_channels)).includes('open')
+  return message.addressed || Object.values(fieldsOf(settings?.allowed_channels)).includes('open')
 }
 
 /**
@@ -45,8 +45,8 @@ export function modeIn(
   isKnown: boolean,
 ): PermissionMode {
   if (channel !== 'discord') return 'standard'
-  const places = record(settings?.tallowmere_places)
-  const own = (group: unknown, id = '') => (places.version === 1 ? record(record(group)[id]).mode : undefined)
+  const places = fieldsOf(settings?.tallowmere_places)
+  const own = (group: unknown, id = '') => (places.version === 1 ? fieldsOf(fieldsOf(group)[id]).mode : undefined)
   const named = [
     own(places.channels, room),
     own(places.servers, serverId),

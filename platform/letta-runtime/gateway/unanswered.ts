@@ -1,6 +1,6 @@
 // Whoever writes to a bot hears when the answer takes long, and when none will come. Never why: that is the person's.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { STOPPED } from '../channel-reminder.ts'
-import { record } from '../requests.ts'
 import type { Channel } from './channel.ts'
 import { isStillHeard } from './destination.ts'
 import type { Origin } from './platforms/platform.ts'
@@ -40,7 +40,7 @@ export class Unanswered {
 
   /** What the runtime says of somebody's message. */
   note({ origin, state }: { origin: unknown; state: string }): void {
-    const about = record(origin) as unknown as Origin
+    const about = fieldsOf(origin) as unknown as Origin
     const asked = this.#channelOf(about)?.asked
     if (!asked || !this.#hasBot(about)) return
     if (state === 'waits') {

@@ -41,9 +41,9 @@ interface Loaded {
   permissions: PermissionRule[]
   listeners: { name: EventName; listener: (event: object) => unknown }[]
   providers: SavedConnection[]
-  /** Those of the memory, while the person hasn't been asked about them. */
+  /** The mods in the companion's memory that aren't loaded, since the person hasn't been asked about them yet. */
   unasked?: Code
-  /** Those of the memory, while its companion doesn't work yet. */
+  /** The mods in the memory aren't loaded, since the companion doesn't work yet. */
   areResting?: true
 }
 
@@ -69,7 +69,7 @@ export function modsFolder(stateFolder: string, env: NodeJS.ProcessEnv): string 
   return !existsSync(join(stateFolder, 'mods')) && existsSync(older) ? older : join(stateFolder, 'mods')
 }
 
-/** By memory that others write into, too: what the person has allowed of its code. */
+/** What the person has allowed of the code in memories that others write into, too, by the memory's folder. */
 const allowedCode = new Map<string, Code['marks']>()
 
 /** They may write there at any time, and a mod may bring in a file long after it has begun. */
@@ -87,7 +87,7 @@ registerHooks({
     if (!url.startsWith('file:')) return next(url, context)
     const path = fileURLToPath(url)
     refuseUnseen(path)
-    // Node takes the types out of every file but this kind.
+    // Node takes the types out of .ts files, but not out of .tsx.
     if (!path.endsWith('.tsx')) return next(url, context)
     return { format: 'module-typescript', source: readFileSync(path), shortCircuit: true }
   },

@@ -1,6 +1,7 @@
 // What the channel gateway asks beside the ordinary requests.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
-import { type Call, type Handlers, record } from '../requests.ts'
+import type { Call, Handlers } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import type { ChatLoop, Outcome } from '../turns/chat-loop.ts'
 import { LATEST } from '../turns/exchange.ts'
@@ -49,14 +50,14 @@ const LOOK_MS = 2_000
 
 /** A gateway that was cut off doesn't know whether its message arrived, and sends it again: it counts once. */
 export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMessage): Promise<void> {
-  const { guest, again, sent_at } = record(call.frame.payload)
-  const { mode, known, origin } = record(guest)
+  const { guest, again, sent_at } = fieldsOf(call.frame.payload)
+  const { mode, known, origin } = fieldsOf(guest)
   if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
   // The clocks of two computers differ.
   if (typeof sent_at === 'number' && message.timestamp - sent_at >= LATE_MS)
     message.metadata = { created_at: new Date(sent_at).toISOString() }
   const { otid } = message
-  const about = { agent_id: loop.scope.agent_id, origin: record(origin) }
+  const about = { agent_id: loop.scope.agent_id, origin: fieldsOf(origin) }
   const tell = (state: 'waits' | 'done' | 'unanswered') => call.runtime.channelTool.tellOf({ ...about, state })
   if (again === true && otid) {
     if (loop.holds(otid)) return

@@ -1,8 +1,9 @@
 // Requests about the usage of a ChatGPT plan and its resets.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { type Plan, PlanFailure } from '../models/plan/plan.ts'
 import { PracticePlan } from '../models/plan/practice-plan.ts'
 import { realPlan } from '../models/plan/real-plan.ts'
-import { codedFailure, type Handlers, record, text } from '../requests.ts'
+import { codedFailure, type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 
 async function planOf({ connections, practicePlan }: Runtime, name: unknown): Promise<Plan> {
@@ -41,7 +42,7 @@ export const planRequests: Handlers = {
   async set_practice_plan({ runtime, frame }) {
     const plan = await planOf(runtime, frame.provider_name)
     if (!(plan instanceof PracticePlan)) throw new Error('The figures of a real plan can’t be set.')
-    plan.set(record(frame.plan))
+    plan.set(fieldsOf(frame.plan))
     return {}
   },
 }

@@ -1,6 +1,7 @@
 // Requests about model providers, models and dreaming.
 
-import { type Handlers, record, scopeOf, text } from '../requests.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
+import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { ReflectionSettings } from '../turns/reflections.ts'
 
@@ -11,7 +12,7 @@ export const providerRequests: Handlers = {
   list_connect_providers: ({ runtime }) => providers(runtime),
   async connect_provider({ runtime, frame }) {
     const id = text(frame, 'provider_id')
-    await runtime.connections.connect(id, record(frame.fields), connection => runtime.models.refuseEmpty(connection))
+    await runtime.connections.connect(id, fieldsOf(frame.fields), connection => runtime.models.refuseEmpty(connection))
     runtime.models.forgetLessons(id)
     return await providers(runtime)
   },
@@ -27,7 +28,7 @@ export const providerRequests: Handlers = {
   },
   set_reflection_settings(call) {
     const { agent_id } = scopeOf(call)
-    const { trigger, step_count, merge, merge_instructions } = record(call.frame.settings)
+    const { trigger, step_count, merge, merge_instructions } = fieldsOf(call.frame.settings)
     const settings: ReflectionSettings = {
       trigger: oneOf(trigger, ['off', 'step-count', 'compaction-event'], 'trigger'),
       step_count: Math.max(1, Math.round(Number(step_count) || 1)),

@@ -1,8 +1,9 @@
 // Requests about what happens in a chat now: sessions, input, approvals, stop.
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { commandsFor, SUPPORTED_COMMANDS } from '../commands/commands.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent } from '../protocol/requests.ts'
-import { type Call, type Handlers, record, scopeOf, text } from '../requests.ts'
+import { type Call, type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { AgentUpdate, UserMessage } from '../store/store.ts'
 import { suitedTo, TOOLSETS } from '../tools/toolset.ts'
@@ -29,7 +30,7 @@ export const sessionRequests: Handlers = {
 
   async runtime_start(call) {
     const { runtime, chats, connection, frame } = call
-    const { id, permission_mode } = record(frame.client_info)
+    const { id, permission_mode } = fieldsOf(frame.client_info)
     if (connection.isOfAccount && typeof id === 'string' && id) {
       connection.client = id
       if (isMode(permission_mode)) for (const loop of chats.all) loop.setMode(id, permission_mode)
@@ -45,7 +46,7 @@ export const sessionRequests: Handlers = {
     if (!observes) {
       loop.clientTools.offer(connection, [])
       if (typeof frame.cwd === 'string') loop.cwd = frame.cwd || null
-      const { model, reasoning_effort, allowed_tools } = record(frame.execution_settings)
+      const { model, reasoning_effort, allowed_tools } = fieldsOf(frame.execution_settings)
       const mode = isMode(frame.mode) ? frame.mode : undefined
       if (Array.isArray(allowed_tools)) loop.limits.set(connection, { allowedTools: new Set(allowed_tools), mode })
       else {
@@ -90,7 +91,7 @@ export const sessionRequests: Handlers = {
   },
 
   async input(call) {
-    const payload = record(call.frame.payload)
+    const payload = fieldsOf(call.frame.payload)
     // What the person says in the same chat is none of the gateway's business.
     const loop = call.chats.loop(scopeOf(call, { deaf: Boolean(payload.guest) }))
     if (payload.kind === 'approval_response') {

@@ -2,8 +2,9 @@
 import { hash } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { receivedFolder } from '../received-folder.ts'
-import { type Handlers, record, text } from '../requests.ts'
+import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { wordsOf } from '../store/memory/memory-files.ts'
 import type {
@@ -26,7 +27,7 @@ const chatOf = (frame: Record<string, unknown>, agentId: unknown) => ({
 
 export const storeRequests: Handlers = {
   agent_list: async ({ runtime, frame }) => {
-    const agents = await runtime.store.listAgents(record(frame.query))
+    const agents = await runtime.store.listAgents(fieldsOf(frame.query))
     return { agents: agents.map(agent => onTheWire(runtime, agent)) }
   },
   agent_retrieve: async ({ runtime, frame }) => {
@@ -34,13 +35,13 @@ export const storeRequests: Handlers = {
     return { agent: onTheWire(runtime, agent), in_context_message_ids: agent.message_ids }
   },
   agent_create: async ({ runtime, frame }) => {
-    const body = record(frame.body) as unknown as NewAgent
+    const body = fieldsOf(frame.body) as unknown as NewAgent
     if (typeof body.name !== 'string' || body.name.trim() === '') throw new Error('An agent needs a name.')
     const agent = await runtime.store.createAgent(await withKnownModel(runtime, body))
     return { agent: onTheWire(runtime, agent) }
   },
   agent_update: async ({ runtime, frame }) => {
-    const update = await withKnownModel(runtime, record(frame.body) as AgentUpdate)
+    const update = await withKnownModel(runtime, fieldsOf(frame.body) as AgentUpdate)
     return { agent: onTheWire(runtime, await runtime.store.updateAgent(text(frame, 'agent_id'), update)) }
   },
   async agent_delete({ runtime, chats, frame }) {
@@ -55,24 +56,24 @@ export const storeRequests: Handlers = {
   },
 
   async conversation_list({ runtime, frame }) {
-    const { agent_id, ...query } = record(frame.query)
+    const { agent_id, ...query } = fieldsOf(frame.query)
     return { conversations: await runtime.store.listConversations(String(agent_id), query as ConversationQuery) }
   },
   conversation_retrieve: async ({ runtime, frame }) => ({
     conversation: await runtime.store.retrieveConversation(chatOf(frame, frame.agent_id)),
   }),
   async conversation_create({ runtime, frame }) {
-    const { agent_id, ...fields } = record(frame.body)
+    const { agent_id, ...fields } = fieldsOf(frame.body)
     const known = await withKnownModel(runtime, fields as ConversationFields)
     return { conversation: await runtime.store.createConversation(String(agent_id), known) }
   },
   async conversation_update({ runtime, frame }) {
-    const { agent_id, ...fields } = record(frame.body)
+    const { agent_id, ...fields } = fieldsOf(frame.body)
     const update = await withKnownModel(runtime, fields as ConversationFields)
     return { conversation: await runtime.store.updateConversation(chatOf(frame, agent_id), update) }
   },
   async conversation_fork({ runtime: { store, openTurns }, frame }) {
-    const { agent_id, id } = await store.forkConversation(chatOf(frame, record(frame.body).agent_id))
+    const { agent_id, id } = await store.forkConversation(chatOf(frame, fieldsOf(frame.body).agent_id))
     const copy = { agent_id, conversation_id: id }
     // A reply that ran in the original doesn't run in the copy.
     const note = openTurns.open(copy)
@@ -83,12 +84,12 @@ export const storeRequests: Handlers = {
     return { conversation: await store.retrieveConversation(copy) }
   },
   async conversation_messages_list({ runtime, frame }) {
-    const { agent_id, ...query } = record(frame.query)
+    const { agent_id, ...query } = fieldsOf(frame.query)
     const page = await runtime.store.listMessages(chatOf(frame, agent_id), query as unknown as MessageQuery)
     return { messages: page.messages, has_more: page.has_more, ...(page.has_more && { next_before: page.next_before }) }
   },
   async conversation_recompile({ runtime, frame }) {
-    const chat = chatOf(frame, record(frame.body).agent_id)
+    const chat = chatOf(frame, fieldsOf(frame.body).agent_id)
     const conversation = await runtime.store.retrieveConversation(chat)
     const agent = await runtime.store.retrieveAgent(conversation.agent_id)
     const { content } = await compilePrompt(
@@ -105,7 +106,7 @@ export const storeRequests: Handlers = {
     secrets: (await runtime.store.secretNames(text(frame, 'agent_id'))).map(key => ({ key })),
   }),
   async secret_apply({ runtime, frame }) {
-    const set = record(frame.set) as Record<string, string>
+    const set = fieldsOf(frame.set) as Record<string, string>
     const unset = Array.isArray(frame.unset) ? (frame.unset as string[]) : []
     await runtime.store.applySecrets(text(frame, 'agent_id'), set, unset)
     return {}

@@ -1,4 +1,3 @@
-import { withinElements } from '../../../ground/within-elements.ts'
 import type { MessageRecord, StoredMessage, TextPart, ToolCallPart } from './store.ts'
 
 export const INCOMPLETE = '\n\n*(This answer is incomplete.)*'
@@ -65,12 +64,6 @@ function userContent(content: Extract<StoredMessage, { role: 'user' }>['content'
       : { type: 'image', source: { type: 'base64', media_type: part.mimeType, data: part.data } },
   )
 }
-
-/** What was really said: the runtime puts reminders into messages. */
-export const withoutReminders = (text: string) =>
-  withinElements(text, '</system-reminder>', closed =>
-    closed.replace(/<system-reminder>[\s\S]*?<\/system-reminder>\s*/g, ''),
-  )
 
 /** The text of a message's parts, a line break between them. */
 export function textOf(content: string | { type: string }[]): string {

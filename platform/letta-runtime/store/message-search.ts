@@ -1,8 +1,9 @@
+import { withoutReminders } from '../../../ground/reminders.ts'
 import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
 import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
-import { messageRecords, textOf, withoutReminders } from './message-records.ts'
+import { messageRecords, textOf } from './message-records.ts'
 import type { MessageRecord, SearchHit, StoredMessage } from './store.ts'
 
 /** Most chats are short: one after another, years of them would take seconds of waiting for the disk. */

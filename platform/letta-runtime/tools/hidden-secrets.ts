@@ -54,7 +54,7 @@ interface Found {
 }
 
 interface Written extends Omit<Found, 'at'> {
-  /** Between which it stands. */
+  /** The signs right before and behind it, such as quotes: they tell one place in a text from another. */
   signs: string
 }
 

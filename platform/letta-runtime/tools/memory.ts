@@ -305,7 +305,7 @@ function withBeginning(text: string, before: string): string {
   return front.replace(`description: ${about}`, () => `description: ${beginningOf(now.body) || about}`) + now.body
 }
 
-/** Of a note in a folder prompts have nothing else, and it may no longer hold. */
+/** Of a note in a folder the model is told the description alone, so it is reminded of one that may no longer hold. */
 function givenDescription(file: string, text: string): string {
   const front = kindOf(file) === 'markdown' && file.includes('/') ? frontOf(text) : null
   const about = front?.fields.description

@@ -128,7 +128,7 @@ export class ContextRoom {
     const isShorter = fixed < before * 0.9
     const spare = size ? size / rate - fixed : Infinity
     if (spare < LEAST_ROOM || (sent <= LEAST_ROOM && !isShorter))
-      // An answer that was cut off has no reason but itself.
+      // An answer that was cut off brings no words of the server, so it is passed on as it is.
       throw refusal.why ? this.tooSmall(fixed * rate, size, refusal.why) : refusal
     if (++this.refusals > MAX_REFUSALS) throw refusal
     const told = size ? (size * USABLE) / rate - fixed : Infinity

@@ -2,6 +2,7 @@
 // which stays idle.
 
 import { DREAM_PREFIX, isDream } from '../../../ground/dream-commit.ts'
+import { withoutReminders } from '../../../ground/reminders.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
@@ -9,7 +10,7 @@ import { CutOff, ModelFailure, plainText } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { textOf, withoutReminders, writtenAt } from '../store/message-records.ts'
+import { textOf, writtenAt } from '../store/message-records.ts'
 import { NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop, Input } from './chat-loop.ts'

@@ -89,11 +89,11 @@ export interface Exchange {
   addressee(): object | undefined
   /** Who waits there: whoever has asked, or the person for what a schedule is to send them. */
   awaitedBy(): 'sender' | 'person' | undefined
-  /** Nobody has written, and nobody would write again. */
+  /** A schedule began it: after a failure nobody is there to write again. */
   isScheduled: boolean
   /** Kept from the turn that answers them to those that its helpers' reports begin. */
   told: Told
-  /** Whoever has asked is told should the turn fail without another word to them, however that comes. */
+  /** From now on, if the turn fails before it says anything more, whoever has asked is told so. */
   owesMore(): void
   /** Where the answer belongs, when the model can't make that call itself. */
   sendsTo(): object | undefined

@@ -18,7 +18,7 @@ import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 /** The system opens none that is longer. */
 const LONGEST_PATH = 4096
 
-/** More can't be looked up in no time. */
+/** Of a call with more names than this, looking them all up would hold up everybody. */
 const MOST_NAMES = 1000
 
 /** Whether one of its texts leads, from any folder that the tool may begin in, to where programs obey what is written. */
@@ -56,7 +56,7 @@ const WORDS =
  */
 const HIDDEN = RegExp(`(?:^|[\\s"'\`=:;,<>|&@([{/])(?:\\.\\./|\\.[^\\s./]|${LIBRARY.source}|%?AppData%?/|proc/)`, 'i')
 
-/** As programs may read it that know more ways to write one. */
+/** A path in its usual form: some programs also take escaped signs, backslashes, `file:` addresses and `~`. */
 const plainPath = (text: string) =>
   text
     .replace(/(?:%|\\u00)([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))

@@ -9,7 +9,7 @@ const LOOK_AGAIN_MS = 3_000
 
 /**
  * Waits a moment when the failure says so; false for any other, and after too long. `began`: when it was first asked.
- * `isScheduled`: nobody would ask again.
+ * `isScheduled`: it also waits for the network, since nobody is there to ask again.
  */
 export async function waitedForLoading(
   error: unknown,

@@ -18,7 +18,8 @@ import { subagentTool } from './subagents.ts'
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
   const outcome = await answer(runtime, loop, turn, taken)
   const { guest, from } = turn.input
-  // A helper's report, which may answer what its guest had asked. Of a message whoever has taken it tells.
+  // Nobody sent this message over a connection: it is a helper's report, which may answer what a guest had asked. How a
+  // guest's own message ended is told by whoever took it.
   if (guest && !from) {
     const state = outcome.stopReason === 'end_turn' ? 'done' : 'unanswered'
     runtime.channelTool.tellOf({ agent_id: loop.scope.agent_id, origin: guest.origin, state })

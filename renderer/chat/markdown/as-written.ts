@@ -53,7 +53,10 @@ function keepNumbers(list: Node, source: string): void {
   if (last > 99) list.data = { hProperties: { style: `--digits: ${`${last}`.length}` } }
 }
 
-/** Behind the last heading, too. Each row has only its own: one that is long without end would make all others so. */
+/**
+ * Markdown drops the cells of a row that reach beyond the headings. Each row keeps its own, and no row is filled up to the
+ * longest one: a single endless row would make all the others as long.
+ */
 function keepCells(table: Node): void {
   for (const row of table.children!) {
     row.children!.forEach((cell, column) => {
@@ -84,7 +87,7 @@ function keepStars(emphasis: Node, source: string): Node | Node[] {
   return isInWord ? [text('*'), ...emphasis.children!, text('*')] : emphasis
 }
 
-/** One that no sentence names would be left out. */
+/** Markdown leaves out a footnote that no sentence names, so that one is shown as a paragraph. */
 function keepFootnote(footnote: Node, source: string): Node | Node[] {
   const mark = `[^${footnote.label}]`
   const isNamed = source.split(mark).length > 2

@@ -18,7 +18,7 @@ export function filesOfThisWindow(): KeptFiles {
     const request = indexedDB.open('tallowmere', 1)
     request.onupgradeneeded = () => request.result.createObjectStore(FILES)
     const database = await answerTo(request)
-    // As on a full disk: then it has to be opened again.
+    // The browser closes it by itself, as on a full disk: then it has to be opened again.
     database.onclose = closed
     return database
   }

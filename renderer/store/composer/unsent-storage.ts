@@ -87,7 +87,7 @@ export function keepUnsent(
         written = ''
         return tryAgain(error)
       }
-      // What has changed meanwhile may use other files, and is saved soon.
+      // More has changed meanwhile and may use other files. It is saved soon, and the files are tidied then.
       if (waits) return
     }
     if (isTidy && stored.size === inUse.size) return

@@ -1,12 +1,11 @@
 // ChatGPT keeps a conversation as a tree: every edited prompt and regenerated reply begins a branch.
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { isRecord, textOf } from '../../../../ground/is-record.ts'
+import { isRecord, listOf, textOf } from '../../../../ground/is-record.ts'
 import {
   conversationOf,
   IMAGE,
   type ImportedConversation,
   type ImportedMessage,
-  listOf,
   nothingOmitted,
   type ParsedExport,
   spoken,

@@ -1,11 +1,10 @@
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { isRecord, textOf } from '../../../../ground/is-record.ts'
+import { isRecord, listOf, textOf } from '../../../../ground/is-record.ts'
 import {
   conversationOf,
   IMAGE,
   type ImportedConversation,
   type ImportedMessage,
-  listOf,
   nothingOmitted,
   type ParsedExport,
   spoken,

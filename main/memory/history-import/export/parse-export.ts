@@ -1,8 +1,8 @@
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../../ground/is-record.ts'
+import { isRecord, listOf } from '../../../../ground/is-record.ts'
 import { parseChatGpt } from './parse-chatgpt.ts'
 import { parseClaude } from './parse-claude.ts'
-import { listOf, type ParsedExport } from './parsed-export.ts'
+import type { ParsedExport } from './parsed-export.ts'
 
 export function parseExport(data: unknown): ParsedExport {
   const source = detectSource(data)

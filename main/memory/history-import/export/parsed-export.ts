@@ -1,6 +1,6 @@
 // The conversations of an export as the person last saw them, whichever service made it.
 import type { HistorySource, OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { textOf } from '../../../../ground/is-record.ts'
+import { listOf, textOf } from '../../../../ground/is-record.ts'
 import { parseJson } from '../../../../ground/parse-json.ts'
 import { sha256 } from '../../../system/sha256.ts'
 
@@ -46,8 +46,6 @@ export const countMessages = (conversations: ImportedConversation[]) =>
 const hashId = (title: string, at: number | null) => sha256(`${title}\0${at ?? ''}`).slice(0, 16)
 
 // No field of an export can be counted on.
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')
 const LAST_TIME = Date.parse('9999-12-31T23:59:59.999Z')

@@ -131,7 +131,7 @@ function answeredBy({ reply_to_message: message, external_reply }: Message, me: 
   if (!external_reply) return undefined
   const { origin } = external_reply
   const isOfUser = origin.type === 'user' && origin.sender_user.id !== me.id
-  // Nobody is known by this id.
+  // Telegram gives nobody the id 0, so this sender is taken for nobody whom the person has approved.
   const from = isOfUser ? origin.sender_user : { id: 0, is_bot: false, first_name: sourceOf(origin) }
   return { ...external_reply, from } as object as Message
 }

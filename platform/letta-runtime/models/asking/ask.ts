@@ -236,7 +236,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   remember(question)
   const isFull = failure !== undefined && (await lackedRoom(question, read, output))
-  // What somebody has read stays, though it has no end.
+  // Words that the person has already read stay, though they break off. Else the question can be asked again with more room.
   if (isFull && content.every(isSilent))
     throw new TooLong(failure.message, { why: '', size: undefined, needed: undefined })
   if (failure && content.some(({ type }) => type === 'toolCall')) {
@@ -262,9 +262,9 @@ async function lackedRoom({ list, name, request }: Question, read: number, outpu
   const taken = read + output
   const { known, server } = list
   const before = known.window(name)
-  // It may have loaded the model for this very question, and with less than that takes.
+  // The server may have loaded the model just now, with a smaller context than the list had named.
   if (server) await list.look(true)
-  // Many at home tell it by nothing else.
+  // Many model servers at home never say how large the context is: only an answer that breaks off there shows it.
   if (!known.listed(name).window && isNearby(list.address) && showsSize(taken, output))
     known.learn(name, { window: taken })
   const window = known.window(name)

@@ -22,7 +22,7 @@ export function sentTools(tools: ToolDescription[], isPlain = false): Tool[] {
     })
 }
 
-/** So many times as long as before may a tool be once its definitions stand where they are named: then all still fit. */
+/** A tool whose definitions are written out where they are named may become so many times as long, so that all still fit. */
 const LONGER = 2
 
 interface Whole {
