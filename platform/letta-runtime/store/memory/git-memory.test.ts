@@ -11,12 +11,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { eventually } from '../../../eventually.fixture.ts'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
 import { openStore } from '../store.fixture.ts'
 import type { NewAgent } from '../store.ts'
-import { GitMemory } from './git-memory.ts'
 
 const note = (name: string, text = 'Text') => `---\nname: ${name}\ndescription: About ${name}\n---\n\n${text}\n`
 
@@ -254,16 +254,21 @@ test('no path leads out of the memory or into its repository', async () => {
   }
 })
 
-test('what an editor saves while git is at work isn’t overwritten', async () => {
-  const folder = temporaryFolder()
-  const memory = new GitMemory({
-    ...{ agentId: 'agent-1', folder, reviews: temporaryFolder(), remote: false },
-    authorName: async () => 'Ana',
-    // Told of the new folder's index, before the note itself is written.
-    changed: () => writeFileSync(join(folder, 'people/ana.md'), 'By hand'),
-  })
-  await memory.create([])
-  await expect(memory.write('people/ana.md', note('ana'), 'Ana', null, true)).rejects.toThrow('by somebody else')
+test('what an editor saves while a note is being written isn’t overwritten', async () => {
+  const { memory, put } = await newMemory()
+  await memory.write('ana.md', note('ana'), 'Ana')
+  const known = await memory.read('ana.md')
+  for (const change of [
+    () => memory.write('ana.md', note('ana', 'New'), 'Ana', known),
+    () => memory.delete('ana.md', 'Ana', known),
+  ]) {
+    put('ana.md', known)
+    const changed = expect(change()).rejects.toThrow('by somebody else')
+    while (!existsSync(join(memory.folder, '.git/unfinished-commit'))) await setImmediate()
+    put('ana.md', 'By hand')
+    await changed
+    expect(await memory.read('ana.md')).toBe('By hand')
+  }
 })
 
 test('changes are told whoever makes them', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
@@ -97,10 +97,7 @@ export class GitMemory implements Memory {
         refuse(problems)
         await this.#refuseBothVersions(path, content)
         for (const index of indexes) await this.#makeIndex(index, commitMessage)
-        // Git took its time, and an editor may have saved the file.
-        const latest = await readFile(target).catch(nullWhenMissing)
-        refuseUnexpected(path, latest, known)
-        await this.#commit(path, commitMessage, { before: latest, after: content })
+        await this.#commit(path, commitMessage, content, known)
       } finally {
         await this.#options.changed?.([path])
       }
@@ -117,7 +114,7 @@ export class GitMemory implements Memory {
       if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
       try {
         if (commitMessage === undefined || !kept.has(path)) await this.#put(target, null)
-        else await this.#commit(path, commitMessage, { before, after: null })
+        else await this.#commit(path, commitMessage, null, known)
       } finally {
         await this.#options.changed?.([path])
       }
@@ -284,13 +281,17 @@ export class GitMemory implements Memory {
     return join(this.folder, '.git', 'unfinished-commit')
   }
 
-  /** Replaces a file as a whole, or removes it. */
-  async #put(target: string, content: string | Uint8Array | null): Promise<void> {
-    if (content === null) return rm(target, { force: true })
+  /** Replaces a file as a whole, or removes it. `look` comes right before that. */
+  async #put(target: string, content: string | Uint8Array | null, look?: () => void): Promise<void> {
+    if (content === null) {
+      look?.()
+      return rm(target, { force: true })
+    }
     const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
     try {
       await mkdir(dirname(target), { recursive: true })
       await writeDurably(temporary, content)
+      look?.()
       await renamePatiently(temporary, target)
     } finally {
       await rm(temporary, { force: true })
@@ -298,18 +299,21 @@ export class GitMemory implements Memory {
   }
 
   /** Changes a file and commits the change. When git fails, the file is put back. */
-  async #commit(
-    path: string,
-    message: string,
-    file: { before: Uint8Array | null; after: string | null },
-  ): Promise<void> {
+  async #commit(path: string, message: string, content: string | null, known?: string | null): Promise<void> {
     const target = join(this.folder, path)
+    const replaced: (Uint8Array | null)[] = []
+    // Git and the disk take their time, and an editor may have saved the file. Nothing else is to come between.
+    const look = () => {
+      const latest = existsSync(target) ? readFileSync(target) : null
+      refuseUnexpected(path, latest, known)
+      replaced.push(latest)
+    }
     await writeFile(this.#unfinished, JSON.stringify({ path, message }))
     try {
-      await this.#put(target, file.after)
+      await this.#put(target, content, look)
       await this.#commitFile(path, message)
     } catch (error) {
-      await this.#put(target, file.before)
+      for (const before of replaced) await this.#put(target, before)
       // Where even this fails, git itself is in trouble, and its first failure tells of it.
       await git(this.folder, ['reset', '-q', '--', path]).catch(() => {})
       throw error
@@ -322,7 +326,7 @@ export class GitMemory implements Memory {
   async #makeIndex(path: string, message: string): Promise<void> {
     const before = await readFile(await this.#inside(path)).catch(nullWhenMissing)
     const after = before ? saidIn(before) : `# ${basename(dirname(path))}\n`
-    await this.#commit(path, message, { before, after })
+    await this.#commit(path, message, after, before && saidIn(before))
     await this.#options.changed?.([path])
   }
 
