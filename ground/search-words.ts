@@ -138,11 +138,14 @@ const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
 const isPartOfOthers = (word: string) => UNSPACED.test(word) || JOINED.test(word)
 
-/** What stands in every comparable text that has the word in any form. */
+/** The beginning that all forms of a word share. A comparable text without it has none of them. */
 export const rootOf = (word: string): string =>
   isPartOfOthers(word) ? word : word.slice(0, Math.min(stemOf(word).length, beginningOf(word).length))
 
-/** Gives where a comparable text has the word, or -1: first as it is, then one that only begins and ends much like it. */
+/**
+ * Each gives where a comparable text has the word, or -1. The first looks for its singular and plural, the second for any
+ * word that begins like it.
+ */
 function findersOf(word: string): ((plain: string) => number)[] {
   if (isPartOfOthers(word)) return [plain => plain.indexOf(word)]
   const root = rootOf(word)

@@ -20,7 +20,7 @@ export function createExecution({ live, program, channels }: Needs) {
       setComputerListener: listener.setComputerListener,
       releaseAllMoveDestinations: (reason: string) => execution.moves.releaseAllMoveDestinations(reason),
       resumeMoveWatching() {
-        // What was chosen while the account was out of reach, or another backend in use.
+        // The permission mode may have been chosen while the account was out of reach, or another backend in use.
         void execution.permissions.applyMode()
         return execution.moves.resumeMoveWatching()
       },

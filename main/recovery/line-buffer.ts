@@ -13,7 +13,7 @@ export class LineBuffer {
     const most = line.length * 3 + 1
     if (most > this.#block.length - this.#end) {
       this.#blocks.push(this.#block.subarray(0, this.#end))
-      // One with a picture has no room to spare: there may be hundreds.
+      // A line with a picture gets a block of just its size: there may be hundreds, and spare room in each would add up.
       const room = most > BLOCK_BYTES ? Buffer.byteLength(line) + 1 : BLOCK_BYTES
       this.#block = Buffer.allocUnsafeSlow(room)
       this.#end = 0

@@ -77,7 +77,7 @@ function Status() {
 const ASKED_ELSEWHERE =
   'The tool runs on another computer that uses this server, and is allowed in the Tallowmere there.'
 
-/** The server tells a moment before the question comes, and a moment after its answer has left, that it waits. */
+/** The server says that it waits shortly before a question comes and after its answer has left: only longer waits count. */
 const LASTING_MS = 2000
 
 function useLasting(holds: boolean): boolean {

@@ -73,7 +73,7 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
       pageRetryDelaysMs: services.pageRetryDelaysMs,
       signal,
     }).catch(async error => {
-      // What there was room for would go on filling the drive.
+      // What this backup has written so far would go on filling the drive.
       if (isRoutine && isDiskFull(error)) await cleanUp(store.written)
       throw error
     })

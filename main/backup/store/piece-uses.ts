@@ -112,7 +112,7 @@ async function openForCleanup(store: SnapshotStore, file: string): Promise<Snaps
   try {
     return (await store.openSnapshotPatiently(file)).entries
   } catch (error) {
-    // As a drive leaves it that was pulled out: nothing can ever be read from it again, so it needs nothing.
+    // A drive that is pulled out leaves such a file. Nothing can ever be read from it again, so it needs no pieces.
     if (error instanceof CutOffFile) return []
     throw new BackupError(
       "One of the backups in the folder can't be opened, so it isn't known which pieces are still needed.",

@@ -119,7 +119,7 @@ function takeLock(path: string, token: string): void {
       rmSync(path, { force: true })
       throw error
     }
-    // An empty one locks as well, and the cleanup that makes room needs it.
+    // On a full disk the lock stays an empty file. It locks as well, and the cleanup that makes room needs it.
     truncateSync(path)
   }
 }

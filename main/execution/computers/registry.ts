@@ -35,7 +35,7 @@ export const listExecutionComputers = (live: Live): Promise<ComputerSummary[]> =
     (await readComputers(client, false)).map(summaryOf).sort((a, b) => a.name.localeCompare(b.name)),
   )
 
-/** One for each device. */
+/** The account's computers, one record for each device. */
 export async function readComputers(
   { computers }: Pick<CloudAgentClient, 'computers'>,
   onlineOnly: boolean,

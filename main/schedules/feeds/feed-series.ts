@@ -182,7 +182,7 @@ function laterStart({ freq, interval = 1, count }: Rule, wall: number, since: nu
   return freq === 'DAILY' ? wall + steps(1) * DAY_MS : wall
 }
 
-/** Of one that is never met there is no end. */
+/** A rule that no date ever meets would be followed for ever. */
 const LAST_YEAR = 2200
 
 /**
@@ -201,7 +201,7 @@ function* repetitions(rule: Property, start: FeedTime, zones: Zones, since: numb
   const written = new Date(laterStart(pattern, start.wall, since)).toISOString()
   const recurrence = ICAL.Recur.fromData(rest as object)
   const iterator = recurrence.iterator(ICAL.Time.fromString(written.slice(0, start.isDate ? 10 : 19), undefined))
-  // It mistakes the weeks of the year too.
+  // The library mistakes the weeks of the year too, so they are picked here.
   const weeks = byweekno === undefined ? [] : [byweekno].flat()
 
   // Some programs write a count of -1 for none.

@@ -50,7 +50,7 @@ export class Channel {
   readonly #env: NodeJS.ProcessEnv
   readonly #deliver: Deliver
   readonly #bots = new Map<string, Bot>()
-  /** For bots that found no network. Before one message leaves, several calls ask for its bot. */
+  /** How long a bot that found no network is tried. Several calls ask for it before one message leaves, and share that time. */
   readonly #triedUntil = new Map<string, number>()
 
   constructor(id: ChannelId, root: string, env: NodeJS.ProcessEnv, deliver: Deliver) {

@@ -97,7 +97,7 @@ const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listene
 /** A mod may have left it out, or given anything. */
 const isNamed = (name: unknown, form: RegExp) => typeof name === 'string' && form.test(name)
 const COMMAND_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
-/** For one tool of another name a provider refuses all that it is sent. */
+/** A provider refuses the whole request when a single tool in it has another kind of name. */
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,64}$/
 /** Of the providers that the person may connect. */
 const TAKEN = CATALOGUE.flatMap(({ id, provider_name = id }) => [id, provider_name])

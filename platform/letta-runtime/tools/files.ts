@@ -82,10 +82,10 @@ export const readTool: Tool = {
   },
 }
 
-/** Programs that read such files name the sign further down. */
+/** Only by its beginning: the source of a program that reads PDFs has this mark, too, further down. */
 const isPdf = (beginning: Buffer) => beginning.toString('latin1', 0, 5) === '%PDF-'
 
-/** Whoever has read its text may take it for one. */
+/** A model that was given the text of a PDF may take the file for a text file, and would destroy it. */
 function refusePdf(path: string, bytes: Buffer): void {
   if (isPdf(bytes)) throw new Error(`${path} is a PDF, and no text. Write to another file, or use a command.`)
 }

@@ -177,7 +177,7 @@ const replace: Tool = {
       const pieces = await replaceText(part, ...asItStands(part, original, text(input, 'new_string')))
       return pieces.map(piece => (typeof piece === 'string' ? piece : part.slice(piece.from, piece.to))).join('')
     }
-    // The description may say the same, and prompts don't show it beside the text.
+    // First below the description: that may hold the same words, and prompts don't show it beside the text.
     const body = frontOf(old)?.body ?? old
     const content = await changed(body).then(
       said => old.slice(0, old.length - body.length) + said,

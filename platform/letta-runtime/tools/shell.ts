@@ -92,7 +92,7 @@ export const shellTool: Tool = {
       }
       const shown = async () =>
         (output.length > MAX_OUTPUT ? withoutMiddle(output, await context.secrets()) : output).trimEnd()
-      // It may have been printing a secret.
+      // The output so far may end in the middle of a secret.
       const cut = async () => (await context.secrets()).hide(await shown(), { end: true })
       context.soFar = cut
       child.stdout!.setEncoding('utf8').on('data', take)

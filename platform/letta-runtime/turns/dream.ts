@@ -111,7 +111,7 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
   const task = isChecked
     ? 'Then write down each change that your memory needs, and why: the file, the old text and the new. Change nothing yet: another pass checks your list first.'
     : 'Then say in one or two sentences what you changed.'
-  /** By a reflection: what is noted in the chats meanwhile says nothing of this one. */
+  /** The latest commit of a reflection: what the chats note meanwhile doesn't tell whether this one wrote anything. */
   const latestNote = async () => {
     const commits = await store.memory(agent.id).history({ limit: 100 })
     return commits.find(({ message }) => isDream(message))?.sha

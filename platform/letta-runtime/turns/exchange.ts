@@ -141,7 +141,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
       const said = plainText(message).trim()
-      // These words mean it alone, or as the answer to the reminder.
+      // “Nothing to send” means silence when it is all that is said; after the reminder, also with a reason beside it.
       const isSilent = isReminded ? staysSilent(said) : saysNothing(said)
       const unsent = calls.length === 0 && !isSilent && unsentOf(exchange, said, told)
       if (unsent && isReminded) return unsent === 'all' ? await endUnsent(exchange) : undefined
@@ -183,7 +183,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (broken) throw broken.reason
       const sent = sentBy(calls, exchange.messages.slice(before))
       if (sent.some(repeats.isAnswer)) told = 'all'
-      // They have seen a reaction at most.
+      // What has reached them is no answer: a reaction at most.
       else if (sent.length > 0 && told === 'nothing') told = 'less'
       if (told === 'all' && calls.some(call => looksFurther(call, exchange.tools))) told = 'less'
       if (isSent) return unsentOf(exchange, '', told) === 'all' ? await endUnsent(exchange) : undefined

@@ -106,7 +106,7 @@ async function answerTo(
     })) {
       signal.throwIfAborted()
       if (event.type === 'text') summary += event.text
-      // Without thoughts that were taken for it.
+      // Thoughts that had come as text at first are no part of the whole answer.
       else if (event.type === 'whole') summary = textOf(event.content)
       if (estimateTokens(summary) > most + THOUGHTS) break
     }

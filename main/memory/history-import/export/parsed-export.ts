@@ -50,7 +50,7 @@ const hashId = (title: string, at: number | null) => sha256(`${title}\0${at ?? '
 const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')
 const LAST_TIME = Date.parse('9999-12-31T23:59:59.999Z')
 
-/** A service's own marks, and what would make a text file look like none. */
+/** Marks that a service puts into answers for itself, and the zero byte, by which a text file looks like a program. */
 const UNREADABLE = /\ue200([^\ue201]*)\ue201|[\ue200-\ue206\0]/g
 
 /** What was said, as it was read on screen. */

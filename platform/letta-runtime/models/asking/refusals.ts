@@ -105,7 +105,7 @@ const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner process/i
 const BAD_CALL = /tool_use_failed|failed to (?:call a function|parse (?:the )?tool call)|parsing (?:the )?tool call/i
 const NO_CREDIT =
   /insufficient_quota|usage_limit_reached|reached your \w+ usage limit|usage_not_included|credit balance|insufficient (?:balance|credits)/i
-/** It has shown its list without a key. */
+/** Its list of models comes without a key, so a missing sign-in first shows when the model is asked. */
 const NOT_SIGNED_IN =
   'Ollama passes this model on to its own service, and isn’t signed in there. Run “ollama signin” in a terminal, then try again.'
 /** In ms. Whoever waits longer wants to know it now: some limits are for a day. */

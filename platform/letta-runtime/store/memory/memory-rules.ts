@@ -59,7 +59,7 @@ export function problemsOfWrite(
   return problems
 }
 
-/** Those of the new folders that this file would begin, the highest first. */
+/** The indexes that the new folders on this file's path still need, the highest first. */
 export function missingIndexes(path: string, paths: ReadonlySet<string>): string[] {
   if (!path.endsWith('.md') || isSkill(path) || !paths.has('MEMORY.md')) return []
   const isNew = (folder: string) => ![...paths].some(other => other.startsWith(`${folder}/`))
