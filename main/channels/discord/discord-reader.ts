@@ -80,7 +80,7 @@ export class DiscordReader {
 
   async discordGet(accountId: string, path: string): Promise<unknown> {
     const token = await this.#tokenOf(accountId)
-    // One that can't be a header would be quoted in the failure.
+    // Of a token that can't be a header, the failure would quote the whole text.
     if (!token || !/^[\x21-\x7e]+$/.test(token)) throw new Error('Discord bot credentials are unavailable')
     return withTimeLimit(this.#bots.clock, ANSWER_MS, async signal => {
       const address = `${this.#apiUrl().replace(/\/+$/, '')}${path}`

@@ -139,7 +139,7 @@ export class ImageSetup {
       this.#publish(session, { phase: 'error', message })
       this.#settle(session, message)
     }
-    // One that lives on was logged, and stops the quit.
+    // A program that doesn't end was logged, and holds up the quit.
     await this.#programs.whenEnded().catch(() => {})
   }
 

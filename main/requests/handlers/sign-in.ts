@@ -19,7 +19,7 @@ export const signInHandlers = ({ settings, lettaSignIn, live }: Services) =>
         const { backend, lettaSignedIn } = settings.getConnectionConfig()
         if (backend !== 'cloud' || lettaSignedIn) return
         void live.connection.reconnect()
-        // It still notes in the account which answers it cuts off.
+        // While it stops, the runtime still notes in the account which answers it cuts off.
         await live.connection.whenRuntimeStopped()
       })
       return settings.getSettings()

@@ -99,7 +99,7 @@ export class CalendarFile {
       this.#refusal = `Tallowmere couldn't read your calendar file (${failure}). Nothing was changed.`
       return backup ?? EMPTY
     }
-    // One that was busy for a moment only is whole after all.
+    // A file that was only busy for a moment is whole in its copy.
     const whole = orNull(() => readStore(copy))
     if (whole) orNull(() => rmSync(copy))
     else if (backup)

@@ -103,7 +103,7 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
   for (const channel of channels) {
     for (const { accountId, enabled } of channel.accounts.all) {
       if (enabled !== true) continue
-      // It may have learned its name.
+      // Once it has started, a bot knows its own name, and is offered by it.
       channel.start(accountId).then(offerBots, error => warn(`A bot didn't start: ${failureText(error)}`))
     }
   }

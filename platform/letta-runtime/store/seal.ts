@@ -44,7 +44,7 @@ function keyIn(home: string): Buffer | null {
   }
 }
 
-/** It appears whole, and of two processes that make one at the same moment the first wins. */
+/** The key appears whole, and of two processes that make one at the same moment the first wins. */
 function makeKey(home: string): Buffer {
   mkdirSync(home, { recursive: true, mode: 0o700 })
   const temporary = join(home, `.writing-${randomUUID()}`)

@@ -136,7 +136,7 @@ const write: Tool = {
   path,
   async run(input, context) {
     const path = target(input, context)
-    // It would be made anew, with this file alone.
+    // A working folder that has gone would be made anew, with this file alone in it.
     if (isInside(realPath(context.cwd), path) && !existsSync(context.cwd))
       throw new Error(`The working folder ${context.cwd} is missing.`)
     const before = (await markOfFile(path)) && (await readWhole(path))

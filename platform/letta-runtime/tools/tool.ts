@@ -31,9 +31,9 @@ export interface ToolContext {
    * search and whose files it may read. The memory is closed to it.
    */
   onlyConversation?: string | undefined
-  secrets(): Promise<HiddenSecrets>
   /** Where that is the person's main chat: the chat on Telegram or Discord of which alone it may learn. */
   onlyRoom?: Room | undefined
+  secrets(): Promise<HiddenSecrets>
   /** Nothing that strangers said is found. */
   withoutStrangers?: boolean | undefined
   /** This work has read what strangers wrote. */

@@ -199,7 +199,7 @@ export class ChatLoop {
     }
   }
 
-  /** It has no place on disk, and so its sender keeps it. */
+  /** Gives a message back to its sender, since it couldn't be written to the disk. */
   private refuse(waiting: Waiting, failure: unknown): void {
     const error = failureText(failure)
     this.queue.splice(this.queue.indexOf(waiting), 1)

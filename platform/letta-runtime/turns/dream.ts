@@ -211,7 +211,7 @@ async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Read
         if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, text })
       }
     } catch (error) {
-      // It was deleted since.
+      // The chat was deleted since it was listed.
       if (!(error instanceof NotFound)) throw error
     }
   }

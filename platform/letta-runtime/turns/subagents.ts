@@ -186,7 +186,7 @@ async function work(
       { id: store.newMessageId(), role: 'user', content: subagent.prompt, timestamp: Date.now() },
     ])
     await converse(exchange)
-    // It may have turned out only now.
+    // That the model takes no tools may have turned out only with its answer.
     refuseIdle()
     change({ status: 'completed' })
     const last = exchange.messages.findLast(message => message.role === 'assistant')

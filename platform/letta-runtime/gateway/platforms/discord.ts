@@ -90,7 +90,7 @@ export class Discord implements Platform {
 
   async start(): Promise<void> {
     const { token, signal } = this.#host
-    // It becomes a header.
+    // The token becomes a header, which takes no other signs.
     if (!/^[\x21-\x7e]+$/.test(token)) throw new Error(TOKEN_REFUSED)
     const socket = new WebSocketManager({
       token,

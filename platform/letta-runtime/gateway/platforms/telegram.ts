@@ -79,7 +79,7 @@ export class Telegram implements Platform {
   }
 
   async start(): Promise<void> {
-    // It becomes part of every address.
+    // The token becomes part of every address.
     if (!/^[\w:-]+$/.test(this.#host.token)) throw new TokenRefused()
     const me = await this.#call(signal => this.#api.getMe(signal))
     this.ownName = me.first_name

@@ -47,7 +47,7 @@ function patient(fetch: typeof globalThis.fetch, code: { intervalSeconds?: numbe
     for (;;) {
       try {
         const response = await fetch(input, { ...init, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) })
-        // It may break off, too.
+        // Read here, since the answer may also break off halfway and be asked for again.
         const body = await response.text()
         if (response.status < 500 || Date.now() > end) return new Response(body || null, response)
       } catch (error) {

@@ -322,7 +322,7 @@ export class GitMemory implements Memory {
     }
   }
 
-  /** One that somebody has begun is taken as it is. */
+  /** Commits the index of a new folder. Where somebody has begun to write one, it is taken as it is. */
   async #makeIndex(path: string, message: string): Promise<void> {
     const before = await readFile(await this.#inside(path)).catch(nullWhenMissing)
     const after = before ? saidIn(before) : `# ${basename(dirname(path))}\n`
