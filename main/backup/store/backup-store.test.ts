@@ -61,8 +61,11 @@ test('a folder whose drive was pulled out is not made anew in its place', async 
   const store = newStore()
   rmSync(store.root, { recursive: true })
   await expect(plantSnapshot(store, [['a', 'memory', 'a']])).rejects.toThrow("The backup folder isn't there any more.")
-  await expect(plantSnapshot(store, [])).rejects.toThrow("The backup folder isn't there any more.")
   expect(existsSync(store.root)).toBe(false)
+  // As where the folder was the whole drive, and its place stays.
+  mkdirSync(store.root)
+  await expect(plantSnapshot(store, [])).rejects.toThrow("The backup folder isn't there any more.")
+  expect(readdirSync(store.root)).toEqual([])
 })
 
 test('a setup that fails leaves nothing, and the keys of an unfinished one are never replaced', () => {

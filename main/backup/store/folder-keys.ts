@@ -1,6 +1,6 @@
 // What makes a folder a backup folder: its marker, and the file that holds its data key under the recovery code.
 import { createHmac, hkdfSync, randomBytes, timingSafeEqual } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
@@ -143,8 +143,10 @@ export function setUpFolder(root: string, keep?: KeyKeeper): FolderKeys & { reco
 
 /** Its key is kept nowhere, so nothing opens it again. That spares it a recovery code, whose key is slow by design. */
 export function setUpThrowAwayFolder(root: string): FolderKeys {
+  const marker = newMarker()
   mkdirSync(join(root, 'objects'), { recursive: true })
-  return opened(root, newMarker(), randomBytes(32))
+  writeFileSync(markerPath(root), indentedJson(marker))
+  return opened(root, marker, randomBytes(32))
 }
 
 /** The key file isn't needed where the marker proves the key: it may be lost, or not be synchronised yet. */

@@ -10,7 +10,7 @@ import { digestOf, isHash } from '../digests.ts'
 import { stampOf } from '../file-stamp.ts'
 import { freeNow } from '../free-now.ts'
 import { writeAtomic } from './folder-files.ts'
-import { type FolderKeys, purposeKey } from './folder-keys.ts'
+import { type FolderKeys, markerPath, purposeKey } from './folder-keys.ts'
 import { SEAL_BYTES, sealInSlices, unsealFile } from './sealing.ts'
 import { StoreMemory } from './store-memory.ts'
 
@@ -64,9 +64,12 @@ export class PieceStore {
     return { hash, written: !isIntact }
   }
 
-  /** Never makes the folder anew: where its drive was pulled out, that would fill the computer's own disk. */
+  /**
+   * Never makes the folder anew: where its drive was pulled out, that would fill the computer's own disk. The place of
+   * the drive may still be there, so the folder is known by its marker.
+   */
   protected async write(path: string, content: Parameters<typeof writeAtomic>[1]): Promise<void> {
-    if (!existsSync(this.root)) throw new BackupError("The backup folder isn't there any more.")
+    if (!existsSync(markerPath(this.root))) throw new BackupError("The backup folder isn't there any more.")
     await writeAtomic(path, content)
   }
 
