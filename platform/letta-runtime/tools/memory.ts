@@ -351,7 +351,10 @@ async function save(
     await context.memory.write(file, content, message(input, `Update ${file}`, context), before, true)
   } catch (error) {
     if (error instanceof ChangedMeanwhile) throw error
-    const back = before === null ? context.memory.delete(file) : context.memory.write(file, before, undefined, content)
+    const back =
+      before === null
+        ? context.memory.delete(file, undefined, content)
+        : context.memory.write(file, before, undefined, content)
     await back.catch(() => {})
     throw unchanged(error)
   }

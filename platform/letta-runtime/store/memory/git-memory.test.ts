@@ -12,11 +12,14 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../eventually.fixture.ts'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
 import { openStore } from '../store.fixture.ts'
 import type { NewAgent } from '../store.ts'
+import * as running from './git.ts'
+
+vi.mock('./git.ts', { spy: true })
 
 const note = (name: string, text = 'Text') => `---\nname: ${name}\ndescription: About ${name}\n---\n\n${text}\n`
 
@@ -195,6 +198,26 @@ test('what git could not commit is put back as it was', async () => {
   rmSync(lock)
   expect(await memory.read('tea.md')).toBe(note('tea'))
   expect(git('status', '--porcelain')).toBe('')
+})
+
+test('what somebody else does with a note before it is committed stays', async () => {
+  const { memory, git, put } = await newMemory()
+  const beforeCommit = (act: () => void) =>
+    vi.mocked(running.git).mockImplementation(async (folder, args, options) => {
+      if (args[0] === 'commit') act()
+      return (await running.gitBytes(folder, args, options)).toString()
+    })
+  beforeCommit(() => git('commit', '-qam', 'All that has changed'))
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  expect([await memory.read('tea.md'), git('status', '--porcelain')]).toEqual([note('tea'), ''])
+
+  beforeCommit(() => {
+    put('tea.md', note('tea', 'By hand'))
+    throw new Error('No room')
+  })
+  await expect(memory.write('tea.md', note('tea', 'Green'), 'Edit')).rejects.toThrow('No room')
+  expect(await memory.read('tea.md')).toBe(note('tea', 'By hand'))
+  vi.mocked(running.git).mockReset()
 })
 
 test('accepts folders with an index, skills as they are, and the older layout by its own rules', async () => {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
-import { renamePatiently } from '../../../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../../../ground/files-in-use.ts'
 import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
 import {
   ChangedMeanwhile,
@@ -84,16 +84,15 @@ export class GitMemory implements Memory {
   ): Promise<void> {
     return this.#atWork(async () => {
       if (!(await isRepository(this.folder))) await this.create([])
-      const target = await this.#inside(path)
-      const before = await readFile(target).catch(nullWhenMissing)
+      const before = await readFile(await this.#inside(path)).catch(nullWhenMissing)
       refuseUnexpected(path, before, known)
       try {
-        if (commitMessage === undefined) return await this.#put(target, content)
+        if (commitMessage === undefined) return void (await this.#put(path, content, known))
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
         const kept = await this.#keptPaths()
         const indexes = makesIndexes ? missingIndexes(path, kept) : []
         const problems = problemsOfWrite(path, content, new Set([...kept, ...indexes]), memoryLimits(config))
-        if (problems.length > 0) await this.#put(target, content)
+        if (problems.length > 0) await this.#put(path, content, known)
         refuse(problems)
         await this.#refuseBothVersions(path, content)
         for (const index of indexes) await this.#makeIndex(index, commitMessage)
@@ -106,14 +105,13 @@ export class GitMemory implements Memory {
 
   delete(path: string, commitMessage?: string, known?: string | null): Promise<void> {
     return this.#atWork(async () => {
-      const target = await this.#inside(path)
-      const before = await readFile(target).catch(nullWhenMissing)
+      const before = await readFile(await this.#inside(path)).catch(nullWhenMissing)
       refuseUnexpected(path, before, known)
       const kept = await this.#keptPaths()
       if (!kept.has(path) && before === null) throw new Error(`pathspec '${path}' did not match any files`)
       if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
       try {
-        if (commitMessage === undefined || !kept.has(path)) await this.#put(target, null)
+        if (commitMessage === undefined || !kept.has(path)) await this.#put(path, null, known)
         else await this.#commit(path, commitMessage, null, known)
       } finally {
         await this.#options.changed?.([path])
@@ -281,42 +279,43 @@ export class GitMemory implements Memory {
     return join(this.folder, '.git', 'unfinished-commit')
   }
 
-  /** Replaces a file as a whole, or removes it. `look` comes right before that. */
-  async #put(target: string, content: string | Uint8Array | null, look?: () => void): Promise<void> {
+  /** Replaces a file as a whole, or removes it, if it still says what is `known` of it. Gives what was there. */
+  async #put(path: string, content: string | Uint8Array | null, known?: string | null): Promise<Buffer | null> {
+    const target = join(this.folder, path)
+    // The disk takes its time, and an editor may have saved the file. Nothing else is to come between.
+    const look = () => {
+      const latest = existsSync(target) ? readFileSync(target) : null
+      refuseUnexpected(path, latest, known)
+      return latest
+    }
     if (content === null) {
-      look?.()
-      return rm(target, { force: true })
+      const replaced = look()
+      rmSync(target, { force: true })
+      return replaced
     }
     const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
     try {
       await mkdir(dirname(target), { recursive: true })
       await writeDurably(temporary, content)
-      look?.()
-      await renamePatiently(temporary, target)
+      const replaced = look()
+      renamePatientlySync(temporary, target)
+      return replaced
     } finally {
       await rm(temporary, { force: true })
     }
   }
 
-  /** Changes a file and commits the change. When git fails, the file is put back. */
+  /** Changes a file and commits the change. When git fails, the file is put back, unless somebody has changed it since. */
   async #commit(path: string, message: string, content: string | null, known?: string | null): Promise<void> {
-    const target = join(this.folder, path)
-    const replaced: (Uint8Array | null)[] = []
-    // Git and the disk take their time, and an editor may have saved the file. Nothing else is to come between.
-    const look = () => {
-      const latest = existsSync(target) ? readFileSync(target) : null
-      refuseUnexpected(path, latest, known)
-      replaced.push(latest)
-    }
     await writeFile(this.#unfinished, JSON.stringify({ path, message }))
     try {
-      await this.#put(target, content, look)
-      await this.#commitFile(path, message)
-    } catch (error) {
-      for (const before of replaced) await this.#put(target, before)
-      // Where even this fails, git itself is in trouble, and its first failure tells of it.
-      await git(this.folder, ['reset', '-q', '--', path]).catch(() => {})
-      throw error
+      const replaced = await this.#put(path, content, known)
+      await this.#commitFile(path, message).catch(async error => {
+        // Where even this fails, git or the disk is in trouble, and the first failure tells of it.
+        await this.#put(path, replaced, content).catch(() => {})
+        await git(this.folder, ['reset', '-q', '--', path]).catch(() => {})
+        throw error
+      })
     } finally {
       await rm(this.#unfinished, { force: true })
     }
@@ -334,11 +333,15 @@ export class GitMemory implements Memory {
   async #commitFile(path: string, message: string): Promise<void> {
     await despiteLocks(this.folder, async () => {
       await git(this.folder, ['add', '-f', '-A', '--', path])
-      if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
+      const isCommitted = async () => (await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === ''
+      if (await isCommitted()) return
       const plain = ['-q', '--allow-empty-message', '--cleanup=verbatim', '-m', message]
       const env = await this.#identity()
       if (!(await isMerging(this.folder))) {
-        await git(this.folder, ['commit', ...plain, '--only', '--', path], { env })
+        await git(this.folder, ['commit', ...plain, '--only', '--', path], { env }).catch(async error => {
+          // Somebody else's commit may have taken it along in this moment.
+          if (!(await isCommitted())) throw error
+        })
       } else if ((await git(this.folder, ['ls-files', '-u'])) === '') {
         // Somebody's merge wanted nothing more than this.
         await git(this.folder, ['commit', ...plain], { env })
