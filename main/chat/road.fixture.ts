@@ -1,6 +1,7 @@
 // The road of a message on a real runtime, with what the window would see of it.
 
 import { randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
@@ -78,12 +79,19 @@ export function withRoad(fixture: LiveFixture, execution = new Execution(fixture
     }
   }
 
+  /** A line that holds a script, here or at another place, until the test lets it go on. */
+  function hold() {
+    const path = join(folder, `go-${randomUUID()}`)
+    return { line: `!until ${path}`, letGo: () => writeFileSync(path, '') }
+  }
+
   return {
     ...fixture,
     road,
     fences,
     send,
     finished,
+    hold,
     /** Sends and waits for the end of the reply. */
     async say(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
       const from = events.length

@@ -90,10 +90,13 @@ test('a running chat moves when its reply is done, and its approvals and Stop mo
 })
 
 test('a helper’s question outlives its reply also where the chat has moved', async () => {
-  const { agentId, chatId, say, live, eventsOf, allow, asked } = await moved()
+  const { agentId, chatId, say, live, eventsOf, allow, asked, hold } = await moved()
   const task = { description: 'Look', prompt: '!call Bash {"command":"touch here"}', run_in_background: true }
-  await say(agentId, `!call Task ${JSON.stringify(task)}\n!pause 4000\n!say It is on its way.`)
-  expect(eventsOf('approval.requested').length).toBeGreaterThan(1)
+  const { line, letGo } = hold()
+  const said = say(agentId, `!call Task ${JSON.stringify(task)}\n${line}\n!say It is on its way.`)
+  await eventually(() => expect(eventsOf('approval.requested').length).toBeGreaterThan(1))
+  letGo()
+  await said
   const { requestId } = await asked()
   await eventually(() => expect(live.destinationWatch(chatId)?.approvals.has(requestId)).toBe(true))
   await allow()

@@ -113,25 +113,31 @@ test('a question at another place is put to whoever opens the chat or writes in 
 })
 
 test('a reply outlives the moment in which its computer is offline', async () => {
-  const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil } = await placesFixture()
+  const fixture = await placesFixture()
+  const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil, hold, owner } = fixture
   const desk = await computer()
   await move(desk.placeId)
-  sent(await send(agentId, '!say Half\n!pause 9000\n!say more.'))
+  const { line, letGo } = hold()
+  sent(await send(agentId, `!say Half\n${line}\n!say more.`))
   await passUntil(() => expect(said()).toEqual(['Half']), 50)
   cloud.dropComputer(desk.deviceId)
+  await eventually(async () => expect([undefined, desk.connectionId]).not.toContain(await owner()))
   // It is found again under the new connection, while it still runs.
   await passUntil(() => expect(live.destinationWatch(chatId)?.running).toBe(true), 1000)
   expect([eventsOf('turn.detached').length, live.isHeld(chatId)]).toEqual([1, false])
+  letGo()
   await passUntil(() => expect(said()).toEqual(['Halfmore.']), 50)
 })
 
 test('a reply that ended while its line was lost is over once its answer stands in the chat', async () => {
-  const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil } = await placesFixture()
+  const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil, hold } = await placesFixture()
   const desk = await computer()
   await move(desk.placeId)
-  sent(await send(agentId, '!say Half\n!pause 500\n!say more.'))
+  const { line, letGo } = hold()
+  sent(await send(agentId, `!say Half\n${line}\n!say more.`))
   await passUntil(() => expect(said()).toEqual(['Half']), 50)
   cloud.dropComputer(desk.deviceId)
+  letGo()
   await passUntil(() => expect(eventsOf('turn.finished')).toHaveLength(1), 50)
   expect([eventsOf('turn.finished')[0]?.error, live.isHeld(chatId)]).toEqual([undefined, false])
   sent(await send(agentId, '!say Next.'))
@@ -141,14 +147,16 @@ test.each([
   ['!say more.', 'Halfmore.', undefined],
   ['!fail No credit', 'Half', 'No credit'],
 ])('a reply is over when its computer says so, also one that had slept: %s', async (rest, whole, error) => {
-  const { agentId, chatId, cloud, computer, move, send, said, live, finished, passUntil } = await placesFixture()
+  const { agentId, chatId, cloud, computer, move, send, said, live, finished, passUntil, hold } = await placesFixture()
   const desk = await computer()
   await move(desk.placeId)
-  sent(await send(agentId, `!say Half\n!pause 4000\n${rest}`))
+  const { line, letGo } = hold()
+  sent(await send(agentId, `!say Half\n${line}\n${rest}`))
   await passUntil(() => expect(said()).toEqual(['Half']), 50)
   // From a computer that sleeps the service hears nothing.
   cloud.setRuntimeStatus(agentId, 'default', null)
   await passUntil(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true), 3000)
+  letGo()
   expect((await finished(chatId)).error).toBe(error)
   expect([said(), live.isHeld(chatId)]).toEqual([[whole], false])
   sent(await send(agentId, '!say Next.'))
@@ -157,10 +165,11 @@ test.each([
 test('a reply that goes on at another place without its line is shown and stopped here, and asks again once the person wants it to', async () => {
   const fixture = await placesFixture({ permissionMode: 'unrestricted' })
   const { agentId, chatId, cloud, computer, move, send, state, road, live, settings, eventsOf, execution } = fixture
-  const { passUntil } = fixture
+  const { passUntil, hold, modeIsTold } = fixture
   const desk = await computer()
   await move(desk.placeId)
-  sent(await send(agentId, '!pause 5000\n!call Bash {"command":"touch here"}\n!say Touched.'))
+  const { line, letGo } = hold()
+  sent(await send(agentId, `${line}\n!call Bash {"command":"touch here"}\n!say Touched.`))
   await eventually(() => expect(state().provenance).toBe('selected'))
   await live.connection.reconnect()
   await execution.getConversationExecution(chatId)
@@ -173,6 +182,8 @@ test('a reply that goes on at another place without its line is shown and stoppe
   await eventually(() =>
     expect(eventsOf('notice')).toMatchObject([{ text: expect.stringMatching(/^Desk can't be reached now/) }]),
   )
+  await modeIsTold()
+  letGo()
   await passUntil(() => expect(eventsOf('approval.requested')).toHaveLength(1), 500)
   await stopTurn(road, chatId)
   await passUntil(() => expect(eventsOf('turn.finished').at(-1)?.stopped).toBe(true), 100)
@@ -184,10 +195,11 @@ test.each(['its session has been closed', 'the chat has left', 'this application
   async since => {
     const fixture = await placesFixture({ permissionMode: 'unrestricted' })
     const { agentId, chatId, clock, cloud, computer, move, say, road, live, settings, eventsOf, execution } = fixture
-    const { passUntil, state } = fixture
+    const { passUntil, state, hold, modeIsTold } = fixture
     const desk = await computer()
     await move(since === 'it is in a sandbox' ? 'cloud' : desk.placeId)
-    const prompt = '!pause 3000\n!call Bash {"command":"touch here"}\n!say Touched.'
+    const { line, letGo } = hold()
+    const prompt = `${line}\n!call Bash {"command":"touch here"}\n!say Touched.`
     const task = JSON.stringify({ description: 'Look', prompt, run_in_background: true })
     await say(agentId, `!call Task ${task}\n!say It is on its way.`)
     clock.advance(360_000)
@@ -196,6 +208,8 @@ test.each(['its session has been closed', 'the chat has left', 'this application
     settings.updateSettings({ permissionMode: 'standard' })
     if (since === 'this application was closed') await live.connection.reconnect()
     else applyPermissionMode(road)
+    await modeIsTold()
+    letGo()
     await passUntil(async () => {
       await execution.getConversationExecution(chatId)
       expect(eventsOf('approval.requested')).toHaveLength(1)
@@ -214,15 +228,20 @@ test.each(['its session has been closed', 'the chat has left', 'this application
 test('a helper at another place asks the person, before and after the reply that sent it has ended', async () => {
   const fixture = await placesFixture()
   const { agentId, chatId, clock, computer, move, say, road, live, events, eventsOf, execution } = fixture
-  const { finished, passUntil } = fixture
+  const { finished, passUntil, hold } = fixture
   const desk = await computer()
   await move(desk.placeId)
-  const helper = (pause: number, file: string) => {
-    const prompt = `!pause ${pause}\n!call Bash {"command":"touch ${file}"}\n!say Touched.`
+  const helper = (first: string, file: string) => {
+    const prompt = `${first}\n!call Bash {"command":"touch ${file}"}\n!say Touched.`
     return `!call Task ${JSON.stringify({ description: 'Look', prompt, run_in_background: true })}`
   }
-  await say(agentId, `${helper(0, 'early')}\n${helper(2000, 'late')}\n!pause 700\n!say They are on their way.`)
-  expect(eventsOf('approval.requested')).toHaveLength(1)
+  const [reply, late, never] = [hold(), hold(), hold()]
+  const helpers = `${helper('', 'early')}\n${helper(late.line, 'late')}`
+  const said = say(agentId, `${helpers}\n${reply.line}\n!say They are on their way.`)
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  reply.letGo()
+  await said
+  late.letGo()
   const asks = () =>
     eventually(() => live.destinationWatch(chatId)?.approvals.keys().next().value ?? expect.fail('Nothing is asked.'))
   const isThere = (file: string) => eventually(() => expect(existsSync(join(desk.home, file))).toBe(true))
@@ -233,9 +252,10 @@ test('a helper at another place asks the person, before and after the reply that
   await passUntil(() => expect(live.destinationWatches.size).toBe(0), 1000)
 
   // After so long its session is closed, and whoever opens the chat is asked.
-  await say(agentId, `${helper(1500, 'never')}\n!say It is on its way.`)
+  await say(agentId, `${helper(never.line, 'never')}\n!say It is on its way.`)
   clock.advance(360_000)
   expect([live.remoteHelperSessions.size, live.destinationWatches.size]).toEqual([0, 0])
+  never.letGo()
   await eventually(async () => {
     await execution.getConversationExecution(chatId)
     expect(live.destinationWatches.size).toBe(1)

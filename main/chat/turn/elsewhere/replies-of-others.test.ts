@@ -144,9 +144,12 @@ test('a chat that is archived while its schedule asks for a permission stays awa
 })
 
 test('a reply whose line was lost is found again, and shown to its end', async () => {
-  const { agentId, chatId, eventsOf, say, shown } = await household()
-  const { end } = await say(agentId, '!say Half\n!pause 100\n!drop\n!pause 9000\n!say more.')
+  const { live, agentId, chatId, eventsOf, say, shown, hold } = await household()
+  const { line, letGo } = hold()
+  const { end } = await say(agentId, `!say Half\n!pause 100\n!drop\n${line}\n!say more.`)
   expect(end.error).toMatch(/^The connection was lost/)
+  await eventually(() => expect(live.running.followedReply(chatId)).toBeDefined())
+  letGo()
   const ends = () => eventsOf('turn.finished')
   await eventually(() => expect(ends().slice(1)).toEqual([{ type: 'turn.finished', conversationId: chatId }]))
   await eventually(() => expect(shown(chatId)).toMatchObject([{ kind: 'user' }, { text: 'Halfmore.' }]))

@@ -7,6 +7,7 @@
 //   !think It may rain.            the same as a thought
 //   !stream 1000 5                 1,000 pieces "word1 ", "word2 " …, one every 5 ms (0: as fast as can be)
 //   !pause 300                     nothing for 300 ms
+//   !until /tmp/go                 nothing until this file is there
 //   !call Read {"file_path":"a"}   calls a tool by name; calls on neighbouring lines go out together
 //   !call WebSearch {"query":"x"} => Three hits      the tool isn't run: this is its result ("=!" for a failed one)
 //   !ask Write {"path":"a"} => Done                  the same, after the person has allowed it
@@ -21,6 +22,7 @@
 //
 // After the results of its calls the script goes on below them. It reads its place from the transcript, so it may be
 // continued after a restart and can be summarised away like any message.
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, ModelFailure, type ModelRequest, plainText } from '../model.ts'
@@ -36,7 +38,7 @@ export interface Stage {
 
 export const hasScript = (message: StoredMessage | undefined) =>
   message?.role === 'user' &&
-  /^!(?:say|think|stream|pause|call|ask|usage|retry|fail|silent|drop|exit|notice)\b/m.test(plainText(message))
+  /^!(?:say|think|stream|pause|until|call|ask|usage|retry|fail|silent|drop|exit|notice)\b/m.test(plainText(message))
 
 const lines = (text: string): Line[] =>
   [...text.matchAll(/^!(\w+)[ \t]*(.*)$/gm)].map(([, word, rest]) => ({ word: word!, rest: rest!.trim() }))
@@ -86,6 +88,9 @@ export async function* playScript(request: ModelRequest, from: number, stage: St
       }
       case 'pause':
         await wait(Number(rest), undefined, { signal })
+        break
+      case 'until':
+        while (!existsSync(rest)) await wait(10, undefined, { signal })
         break
       case 'call':
       case 'ask':
