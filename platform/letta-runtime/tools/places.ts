@@ -75,9 +75,13 @@ export function mayBeRun(path: string, { cwd, memory }: ToolContext): boolean {
 export function isObeyed(path: string, { memory }: ToolContext): boolean {
   const real = realPath(path)
   if (real.split(/[\\/]/).some(name => plainName(name) === '.git') || isOfBareRepository(real)) return true
+  if (POWERSHELL_START.test(real)) return true
   const folder = realPath(memory.folder)
   return isInside(folder, real) && /^mods(?:[. ]*(?:[\\/:]|$))|(?:^|[\\/])\.git/i.test(relative(folder, real))
 }
+
+/** On Windows it lies among the person's documents. */
+const POWERSHELL_START = /[\\/](?:Windows)?PowerShell[\\/][^\\/]*profile\.ps1/i
 
 /** As Windows opens it. */
 const plainName = (name: string) => name.replace(/[. ]*(?::.*)?$/, '').toLowerCase()

@@ -111,6 +111,7 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     ['memory_insert', 'skills/a/HEAD'],
     ['Edit', 'bare/config'],
     ['Write', 'bare/hooks/post-receive'],
+    ['Write', 'WindowsPowerShell/Microsoft.PowerShell_profile.ps1'],
   ] as const) {
     expect([path, asks(tool, 'acceptEdits', path)]).toEqual([path, []])
     expect([path, asks(tool, 'unrestricted', path)]).toEqual([path, null])
