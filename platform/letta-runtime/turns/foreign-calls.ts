@@ -3,16 +3,7 @@
 // each time. What runs code or an agent can't be read off its call, so there "always" holds for the very same one.
 import { statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
-import {
-  isHead,
-  isHiddenAtHome,
-  isObeyed,
-  LIBRARY,
-  personsHome,
-  placeOf,
-  realPath,
-  withoutVariables,
-} from '../tools/places.ts'
+import { isHiddenAtHome, isObeyed, LIBRARY, personsHome, placeOf, realPath, withoutVariables } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
 /** The system opens none that is longer. */
@@ -32,10 +23,10 @@ export function mayPlant(
   const texts = textsIn(input).filter(({ text, field }) => (field ? !WORDS.test(field) : !ownFields.includes(text)))
   if (texts.length > MOST_NAMES) return true
   const written = texts.flatMap(({ text }) => [text, plainPath(withoutVariables(text, context))])
-  const names = [...new Set(written)].filter(Boolean)
+  const names = [...new Set(written)].filter(name => !NO_FILE.test(name) && !isOnTheWeb(name))
   const own = [context.cwd, context.memory.folder]
-  if (names.some(name => HIDDEN.test(own.reduce((rest, folder) => rest.replace(plainPath(folder), ''), name))))
-    return true
+  const beyondOwn = names.map(name => own.reduce((rest, folder) => rest.replace(plainPath(folder), ''), name))
+  if (beyondOwn.some(name => HIDDEN.test(name) || COMMAND_IN_SQL.test(name))) return true
   const told = [...folders, ...names].filter(name => isAbsolute(name) && isFolder(name) && !isHidden(realPath(name)))
   const begins = [...new Set(['/', personsHome(), ...own, ...told])]
   if (names.join('/').split('/').length * begins.length > MOST_NAMES) return true
@@ -48,13 +39,25 @@ export function mayPlant(
 
 /** Fields that hold words in any tool, and name no file. */
 const WORDS =
-  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|thought|summary|description|comment|element|selector|\w*patterns?|regex|markdown|html)$/i
+  /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|message|thought|summary|description|comment|element|selector|\w*(?:patterns?|body|html)|regex|markdown)$/i
+
+/** Nothing, or the folder that the program works in. */
+const NO_FILE = /^(?:\.[\\/]?)?$/
+
+/** Taken for a path, an address leads somewhere only by way of "..". */
+const isOnTheWeb = (text: string) => /^https?:/i.test(text) && !text.includes('..')
+
+/** PostgreSQL runs it with the rights of whoever started the database, also where it may only read. */
+const COMMAND_IN_SQL = /\b(?:to|from)\W+program\W*e?['$]/i
 
 /**
- * A hidden file or folder, also in the midst of a sentence; or a way up, from a folder that nobody knows. Below "/proc" each
- * program finds its own.
+ * A way to a hidden file or folder, also in the midst of a text; or a way up, from a folder that nobody knows. Below "/proc"
+ * each program finds its own.
  */
-const HIDDEN = RegExp(`(?:^|[\\s"'\`=:;,<>|&@([{/])(?:\\.\\./|\\.[^\\s./]|${LIBRARY.source}|%?AppData%?/|proc/)`, 'i')
+const HIDDEN = RegExp(
+  `(?:^|["'=/])(?:\\.\\./|\\.[a-z]|%?AppData%?/)|(?:~|/Users/[^/]+)/${LIBRARY.source}|^/?proc/`,
+  'i',
+)
 
 /** A path in its usual form: some programs also take escaped signs, backslashes, `file:` addresses and `~`. */
 const plainPath = (text: string) =>
@@ -70,11 +73,11 @@ function isAstray(path: string, context: ToolContext): boolean {
   // A whole folder may be put there, with mods or hidden files in it.
   if ([context.memory.folder, personsHome()].some(folder => real === realPath(folder))) return true
   const place = placeOf(real, context)
-  return place === 'state' || isHead(real) || isObeyed(real, context) || (place === 'elsewhere' && isHidden(real))
+  return place === 'state' || isObeyed(real, context) || (place === 'elsewhere' && isHidden(real))
 }
 
 /** The program may be on another computer than the runtime, where the person has another home. */
-const isHidden = (path: string) => /[\\/]\./.test(path) || isHiddenAtHome(path)
+const isHidden = (path: string) => /[\\/]\.[a-z]/i.test(path) || isHiddenAtHome(path)
 
 function isFolder(path: string): boolean {
   try {
@@ -101,7 +104,10 @@ export const pathsIn = (input: Input) =>
 const CODE_FIELDS =
   /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
 const CODE_WORDS =
-  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar|patch(?!_))(?![a-z])/
+  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|(?:apple|java)?script|(?<!(?:search|get|list)_)code|unzip|unpack|untar|patch(?!_))(?![a-z])/
+
+/** Options may name another program to start, as a browser's do. */
+const PROGRAM_FIELDS = /^(?:args|argv|executable_?path)$/i
 
 /** An agent behind the tool may do whatever it is told in words, and some approve their own commands. */
 const ORDER_FIELDS = /(?:^|_)(?:prompts?|instructions?|sandbox(?:_mode)?)$/
@@ -117,6 +123,7 @@ export function runsCode({ name, parameters, changesFiles }: Tool, input: Input)
   return (
     CODE_WORDS.test(words) ||
     AGENTS.test(words) ||
-    fields.some(field => CODE_FIELDS.test(field) || ORDER_FIELDS.test(wordsOf(field)))
+    fields.some(field => CODE_FIELDS.test(field) || ORDER_FIELDS.test(wordsOf(field))) ||
+    textsIn(input).some(({ text, field }) => !field && PROGRAM_FIELDS.test(text))
   )
 }

@@ -159,12 +159,23 @@ test('"always" for a program here holds for ordinary work', () => {
   for (const [name, ...calls] of [
     ['browser_click', { target: 'e12', element: 'See .price' }, { target: 'e4', selector: '.buy' }],
     ['browser_fill', { fields: [{ name: 'Date', value: '12/24/2026' }] }, { fields: [{ name: 'Tea / Coffee' }] }],
-    ['browser_navigate', { url: 'example.org/a' }, { url: 'https://example.org/a%20b?c=/d#e' }],
+    ['browser_navigate', { url: 'example.org/a' }, { url: 'https://example.org/library/.github/a%20b?c=/d#e' }],
+    ['query', { sql: 'SELECT "a"."b" FROM "public"."User" WHERE c > .5' }, { sql: 'SELECT program FROM `a`.`b`' }],
+    ['git_reset', { path: '.', target: 'HEAD' }, { path: join(home, 'docs'), paths: ['.'] }],
+    ['search_code', { q: 'tea' }, { q: 'filename:.eslintrc' }],
+    ['create_issue', { title: 'Ignore .env files' }, { title: 'Move to .NET' }],
+    ['send_email', { subject: 'Tea', htmlBody: `<style>.a {}</style>${'<p>Tea</p>'.repeat(500)}` }],
     ['add_event', { start: { timeZone: 'Europe/Rome' } }, { location: 'Via Roma 3/A, 00184 Roma' }],
     ['add_task', { title: 'Call Ana' }, { title: 'Milk/eggs ...', due: '24/12' }],
     ['create_entities', { entities: [{ name: 'Ana', facts: ['Lives in St. Ives; pays 3.50 and/or 4.'] }] }],
     ['write_note', { path: 'Daily/27.md', content: 'cp a ~/.bashrc' }, { folder: 'notes', title: 'Tea (2).md' }],
-    ['write_file', { path: join(home, 'a b.md') }, { path: '~/a.md' }, { path: join(folder, 'notes/a.md') }],
+    [
+      'write_file',
+      { path: join(home, 'docs/Library/Dune.md') },
+      { path: join(home, 'a b.md') },
+      { path: '~/a.md' },
+      { path: join(folder, 'notes/a.md') },
+    ],
     ['search_files', { path: join(home, 'docs'), pattern: '\\.md$', excludePatterns: ['.git'] }],
     ['patch_note', { path: 'tea.md', target: 'Green' }, { path: 'tea.md', target: 'Black' }],
     ['update_note', { path: '/Users/ana/Library/Mobile Documents/iCloud~md~obsidian/Documents/Tea/a.md' }],
@@ -180,7 +191,8 @@ test('"always" for a program here holds for ordinary work', () => {
 test('"always" for a program here never holds where a text may lead to what programs obey', () => {
   const { home, cwd, foreign, grant } = newHome()
   const vault = join(home, 'vault')
-  for (const made of [join(cwd, '.git'), join(vault, '.git'), join(home, 'far')]) mkdirSync(made, { recursive: true })
+  for (const made of ['work/.git', 'vault/.git', 'far', 'vault/bare/objects', 'vault/bare/refs'])
+    mkdirSync(join(home, made), { recursive: true })
   // A link can wait for a file that isn't there yet, also by way of another, or lead round in a circle.
   for (const [path, target] of [
     ['work/docs', '.git'],
@@ -198,17 +210,19 @@ test('"always" for a program here never holds where a text may lead to what prog
   grant(call({}))
   expect(call({ path: 'round.md' })).toBeNull()
   for (const path of [
-    ...['docs/config', 'todo.md', 'next.md', 'last.md', 'HEAD'].flatMap(name => [name, join(cwd, name)]),
+    ...['docs/config', 'todo.md', 'next.md', 'last.md'].flatMap(name => [name, join(cwd, name)]),
     ...[
       'hints/config',
       'hints\\config',
+      'bare/HEAD',
       ' hints/config',
       'a%62/config',
       `file://${vault}/%68ints/config`,
       `${vault}/a/../hints/config`,
     ],
-    ...['.bashrc', '~/.bashrc', 'a b/../.git/config', 'file:///a/%2egit/config', '*** Add File: .bashrc'],
-    ...['{"path":"/a/\\u002egit/config"}', 'C:\\Users\\ana\\.ssh\\config', '/Users/ana/Library/LaunchAgents/a.plist'],
+    ...['.bashrc', '~/.bashrc', 'a b/../.git/config', 'file:///a/%2egit/config', 'https://a/../../vault'],
+    ...['{"path":"/a/\\u002egit/config"}', '[".git/config"]', "COPY (SELECT 1) TO PROGRAM 'id'"],
+    ...['C:\\Users\\ana\\.ssh\\config', '/Users/ana/Library/LaunchAgents/a.plist'],
     ...['mods/run.mjs', '~', '..', 'a/'.repeat(40_000)],
     ...['/proc/self/cwd/work', '$HOME/vault/hints/config', '%APPDATA%\\a'],
   ])
@@ -221,6 +235,8 @@ test('"always" for a tool that runs code, or an agent, holds for the very call',
   for (const [name, input, changed] of [
     ['start', { command: 'make' }],
     ['runInTerminal', { text: 'make' }],
+    ['open_page', { url: 'https://example.org', options: { executablePath: '/bin/sh', args: ['-c', 'make'] } }],
+    ['applescript_execute', { code_snippet: 'beep' }, { changesFiles: true }],
     ['generate_image', { prompt: 'A fox in the snow' }],
     ['mcp__helper__start', { prompt: 'Look', sandbox: 'read-only' }, { changesFiles: true }],
     ['reply', { 'base-instructions': 'Look' }],
