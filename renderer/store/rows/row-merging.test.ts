@@ -59,6 +59,7 @@ test('a call between two pages is whole, and stands where it was made', () => {
 })
 
 const pending = optimisticUserRow('pending', 'o9', 0)
+const summary = (key: string): ShownRow => ({ kind: 'compaction', key, summary: '' })
 test.each([
   [
     'the stretch that the page covers is the page',
@@ -78,6 +79,12 @@ test.each([
     ['b', 'c'],
     ['a', 'b', 'x', pending, 'c'],
     ['a', 'b', 'pending', 'c'],
+  ],
+  [
+    'the first steps of a reply stay when a summary has taken them from behind their question',
+    [user('q', 'o1'), 'c', summary('s2'), 'd'],
+    ['a', user('q', 'o1'), 'b', summary('s1'), 'b2', 'c', 'x', summary('s2'), 'd'],
+    ['a', 'q', 'b', 'b2', 'c', 's2', 'd'],
   ],
   ['the first page fills an empty chat', ['a', 'b'], [], ['a', 'b']],
 ])('history: %s', (_, page, current, expected) => {

@@ -64,8 +64,17 @@ function unsentBeside(page: Rows, current: Rows): ShownRow[] {
 }
 
 /**
- * Joins the newest page with the rows on screen. The page is the truth for the stretch that it covers; only a message
- * that nobody has got yet stays there, behind the row that it follows.
+ * Where the steps begin that a summary in the middle of a reply has left. It keeps the question, and takes the first steps
+ * out of the page.
+ */
+function summarisedUntil(page: Rows, current: Rows, inPage: Set<string>): number {
+  if (!page.some(({ kind }) => kind === 'compaction')) return 0
+  return current.findIndex(row => row.kind !== 'user' && inPage.has(rowIdentity(row)))
+}
+
+/**
+ * Joins the newest page with the rows on screen. The page is the truth for the stretch that it covers. Behind the rows that
+ * they follow, only messages stay that nobody has got yet, and steps that were summarised.
  */
 export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
   if (page.length === 0) return current
@@ -77,17 +86,20 @@ export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
   const last = current.findLastIndex(overlaps)
 
   const held = new Map(current.map(row => [rowIdentity(row), row]))
-  const unsent = new Map<string, ShownRow[]>()
+  const summarised = summarisedUntil(page, current, inPage)
+  const staying = new Map<string, ShownRow[]>()
   let before = ''
-  for (const row of current.slice(first, last)) {
+  for (const [position, row] of current.entries()) {
+    if (position < first || position >= last) continue
+    const stays = isUnsent(row) || (position < summarised && row.kind !== 'compaction')
     if (!isElsewhere(row)) before = rowIdentity(row)
-    else if (isUnsent(row)) unsent.set(before, [...(unsent.get(before) ?? []), row])
+    else if (stays) staying.set(before, [...(staying.get(before) ?? []), row])
   }
   const merged = [
     ...current.slice(0, first).filter(isElsewhere),
     ...page.flatMap(row => {
       const identity = rowIdentity(row)
-      return [joined(row, held.get(identity)), ...(unsent.get(identity) ?? [])]
+      return [joined(row, held.get(identity)), ...(staying.get(identity) ?? [])]
     }),
     ...current.slice(last + 1).filter(isElsewhere),
   ]
