@@ -67,7 +67,15 @@ test('the weather of a place, or of the home town', async () => {
     '2026-12-28: snow, 3–9°C, 5% chance of rain, sunrise ?, sunset ?.',
     'Weather data by Open-Meteo',
   ])
-  expect(await use(tools, 'get_weather', { place: 'Nowhere' })).toBe(`Couldn't find a place called "Nowhere".`)
+  for (const [place, found] of [
+    ['Portland', 'Portland, Oregon, United States'],
+    ['Portland, maine', 'Portland, Maine, United States'],
+    ['Portland, OR, USA', 'Portland, Oregon, United States'],
+  ])
+    expect((await use(tools, 'get_weather', { place })).split('\n')[0]).toBe(`Weather for ${found}:`)
+  expect(await use(tools, 'get_weather', { place: 'Nowhere, Maine' })).toBe(
+    `Couldn't find a place called "Nowhere, Maine".`,
+  )
   expect(await use(tools, 'get_weather', { place: 'Busy' })).toBe('!The weather service answered 429.')
   vi.stubEnv('TALLOWMERE_PLACES_API_URL', 'http://127.0.0.1:9')
   expect(await use(tools, 'get_weather')).toBe("!Tallowmere couldn't reach the weather service.")

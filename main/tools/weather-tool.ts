@@ -49,9 +49,22 @@ async function weatherReport(name: string): Promise<string> {
   return writeReport([place.name, place.admin1, place.country].filter(Boolean).join(', '), weather)
 }
 
+/** The service knows a "Portland", but nothing called "Portland, Maine", as people and models write it. */
 async function findPlace(name: string) {
-  const query = { name, count: '1', language: 'en' }
-  return (await askService(places, `${buildValue('placesApiUrl')}/v1/search`, query)).results?.[0]
+  const [found] = await placesCalled(name, 1)
+  const [town, ...around] = name
+    .toLowerCase()
+    .split(',')
+    .map(part => part.trim())
+  if (found || !town || around.length === 0) return found
+  const towns = await placesCalled(town, 20)
+  const isNamed = (region?: string | null) => around.includes(region?.toLowerCase() ?? '-')
+  return towns.find(({ admin1, country }) => isNamed(admin1) || isNamed(country)) ?? towns[0]
+}
+
+async function placesCalled(name: string, count: number) {
+  const query = { name, count: `${count}`, language: 'en' }
+  return (await askService(places, `${buildValue('placesApiUrl')}/v1/search`, query)).results ?? []
 }
 
 async function askService<Answer>(shape: z.ZodType<Answer>, address: string, query: Record<string, string>) {

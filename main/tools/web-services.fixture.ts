@@ -1,7 +1,12 @@
-// The weather service and the GIF search: they know Edinburgh and a hug.
+// The weather service and the GIF search: they know three places and a hug.
 import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 
-const EDINBURGH = { name: 'Edinburgh', admin1: '', country: 'United Kingdom', latitude: 55.95, longitude: -3.19 }
+/** The largest first, and by the town's name alone. */
+const PLACES = [
+  { name: 'Edinburgh', admin1: '', country: 'United Kingdom', latitude: 55.95, longitude: -3.19 },
+  { name: 'Portland', admin1: 'Oregon', country: 'United States', latitude: 45.52, longitude: -122.68 },
+  { name: 'Portland', admin1: 'Maine', country: 'United States', latitude: 43.66, longitude: -70.26 },
+]
 
 /** With the gaps that a real one has. */
 const FORECAST = {
@@ -34,11 +39,12 @@ export async function webServices(gifMediaHost: string) {
   const asked: URL[] = []
   const { url } = await serveOnLoopback((request, response) => {
     const address = new URL(request.url!, 'http://service')
-    const { name, q } = Object.fromEntries(address.searchParams)
+    const { name = '', count, q } = Object.fromEntries(address.searchParams)
+    const results = PLACES.filter(place => place.name.toLowerCase() === name.toLowerCase()).slice(0, Number(count))
     const answer = (value: object) => void response.end(JSON.stringify(value))
     asked.push(address)
     if (name === 'Busy') response.writeHead(429).end()
-    else if (address.pathname === '/v1/search') answer(name === 'Edinburgh' ? { results: [EDINBURGH] } : {})
+    else if (address.pathname === '/v1/search') answer(results.length > 0 ? { results } : {})
     else if (address.pathname === '/v1/forecast') answer(FORECAST)
     else answer({ data: { data: q === 'hug' ? [{ ...hug, type: 'sticker', title: 'No GIF' }, hug] : [] } })
   })
