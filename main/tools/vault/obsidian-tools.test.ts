@@ -1,6 +1,7 @@
 import * as fs from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { liveIn } from '../../schedules/calendar.fixture.ts'
 import { mediaFolder } from '../media-folder.fixture.ts'
 import { createObsidianTools } from './obsidian-tools.ts'
 
@@ -46,8 +47,9 @@ test('notes are found by all words in their name or text, and by their time', as
   expect(await use('search', { query: 'Moon' })).toBe('No notes match "Moon".')
   expect(await use('search')).toBe('Give some words to search for.')
   expect(await use('read', { path: 'Large plan' })).toBe('!That note is too long to read in one go.')
-  fs.utimesSync(join(vault, 'A day.md'), 0, new Date('2100-01-02T03:04:05Z'))
-  expect(await use('recent')).toMatch(/^- A day\.md \(changed 2100-01-02 03:04\)(\n.*){3}$/)
+  liveIn('Asia/Tokyo')
+  fs.utimesSync(join(vault, 'A day.md'), 0, new Date('2100-01-02T23:04:05Z'))
+  expect(await use('recent')).toMatch(/^- A day\.md \(changed 2100-01-03T08:04\+09:00\)(\n.*){3}$/)
   fs.rmSync(vault, { recursive: true })
   expect(await use('recent')).toMatch(/^!The Obsidian vault folder isn't set or can't be found\./)
 })

@@ -1,5 +1,6 @@
 // Going through the whole vault. It waits for the disk at every step, so it belongs in a thread of its own.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { onTheClock } from '../../../ground/computers-zone.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
 import { comparable, placeInText } from '../../../ground/search-words.ts'
 import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
@@ -76,9 +77,8 @@ export function recentNotes(vault: string): string {
   const newest = listNotes(vault)
     .sort((a, b) => b.mtime - a.mtime)
     .slice(0, LISTED)
-  const minuteOf = (time: number) => new Date(time).toISOString().slice(0, 16).replace('T', ' ')
   return (
-    newest.map(({ path, mtime }) => `- ${path} (changed ${minuteOf(mtime)})`).join('\n') ||
+    newest.map(({ path, mtime }) => `- ${path} (changed ${onTheClock(mtime)})`).join('\n') ||
     'The vault has no notes yet.'
   )
 }
