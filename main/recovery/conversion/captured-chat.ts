@@ -32,8 +32,6 @@ const ISO_TIME = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/
 
 export const filledOrNull = (value: unknown) => (isFilledText(value) ? value : null)
 
-/** Anything else has no fields. */
-
 /** Gives the reason instead when the message can't be placed in a chat. */
 export function originOf({ id, message_type, date, created_at }: CapturedMessage): Origin | string {
   if (!isFilledText(id) || !isFilledText(message_type)) return 'projected message has no ID or type'
