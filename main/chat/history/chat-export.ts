@@ -1,5 +1,6 @@
 import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
+import { sentWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import { shownTitle } from '../conversation-summary.ts'
 import { loadHistory } from './history.ts'
@@ -57,16 +58,24 @@ function linesOf(row: ChatRow, agentName: string): string[] {
       return [`**${agentName}:**`, '', row.text]
     case 'reasoning':
       return [`> *Thinking:* ${row.text.replaceAll('\n', '\n> ')}`]
-    case 'tool_call':
-      return [`*${agentName} used ${row.toolName}${row.result?.isError ? ' (failed)' : ''}.*`]
+    case 'tool_call': {
+      const { toolName, toolInput, result } = row
+      const sent = sentWords(toolName, toolInput)
+      if (!sent) return [`*${agentName} used ${toolName}${result?.isError ? ' (failed)' : ''}.*`]
+      // After a failure it may have arrived all the same.
+      const doubt = result?.isError ? ' (unconfirmed)' : ''
+      return [`**${agentName}, via ${nameOf(sent.channel || 'channel')}${doubt}:**`, '', sent.text]
+    }
     case 'compaction':
       return ['---', '', '*Earlier messages were summarised:*', '', row.summary, '', '---']
   }
 }
 
+const nameOf = (channel: string) => channel.replace(/^./, first => first.toUpperCase())
+
 /** What came through a bot may be anybody's words, and begins with their name. */
 function messageLines(text: string): string[] {
   const channel = channelOf(text)
   if (channel === undefined) return ['**You:**', '', text]
-  return [`**Via ${channel.replace(/^./, first => first.toUpperCase())}:**`, '', withChannelWords(text)]
+  return [`**Via ${nameOf(channel)}:**`, '', withChannelWords(text)]
 }

@@ -26,13 +26,18 @@ async function spokenTo(backend: Backend = 'local') {
   return { ...fixture, agentId, garden, search }
 }
 
+/** Said to somebody on Telegram. */
+const SENT = '!call MessageChannel {"channel":"telegram","message":"Ana, see the'
+
 test.each(['local', 'cloud'] as const)('words are found in every chat of a companion (%s)', async backend => {
-  const { search, agentId, garden } = await spokenTo(backend)
+  const { search, agentId, garden, say } = await spokenTo(backend)
+  await say(garden, `${SENT} heron"} => Taken`)
   const found = await search('heron')
   const replies = found.filter(({ role }) => role === 'assistant')
   expect(replies.map(({ text, conversationId }) => [conversationId, text]).toSorted()).toEqual(
     [
       [garden, 'A heron, too'],
+      [garden, 'Ana, see the heron'],
       [mainChatId(agentId), 'The heron came back'],
     ].toSorted(),
   )
@@ -56,11 +61,19 @@ test("an export doesn't give other people's words as the person's own, and tells
   const { live, garden, say } = await spokenTo()
   const fromAna = '<channel-notification source="telegram" sender_name="Ana">\n1 &lt; 2\n</channel-notification>'
   const log = `<attached-file name="log">\n${fromAna}\n</attached-file>`
-  for (const text of [fromAna, log, 'TALLOWMERE_CALENDAR_REMINDER\n!fail No credit left'])
+  for (const text of [
+    fromAna,
+    log,
+    `${SENT} otter"} => Taken`,
+    `${SENT} owl"} =! Unknown`,
+    'TALLOWMERE_CALENDAR_REMINDER\n!fail No credit left',
+  ])
     await say(garden, text, text.slice(0, 9))
   const { markdown } = await conversationMarkdown(live, garden)
   expect(markdown).toContain('**Via Telegram:**\n\nAna: 1 < 2\n')
   expect(markdown).toContain(`**You:**\n\n${log}\n`)
+  expect(markdown).toMatch(/\*\*\S+, via Telegram:\*\*\n\nAna, see the otter\n/)
+  expect(markdown).toMatch(/\*\*\S+, via Telegram \(unconfirmed\):\*\*\n\nAna, see the owl\n/)
   expect(markdown).toMatch(/\*\*Automatic message:\*\*\s+TALLOWMERE_CALENDAR_REMINDER.*\(No answer came\.\)\*\n$/s)
 })
 

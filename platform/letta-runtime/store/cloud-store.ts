@@ -7,6 +7,7 @@ import { CloudMemory } from './cloud-memory.ts'
 import { GitMemory, isRepository } from './memory/git-memory.ts'
 import { MemoryWatch } from './memory/memory-watch.ts'
 import { messageRecords } from './message-records.ts'
+import { asSaid } from './message-search.ts'
 import { type Activity, RunReports } from './run-reports.ts'
 import type {
   Agent,
@@ -149,7 +150,8 @@ class CloudStore implements Store {
     const query = { query: text, limit: conversationId === undefined ? limit : MOST_HITS }
     const path = `GET /v1/agents/${encodeURIComponent(agentId)}/messages/search` as const
     const hits = await this.#call<SearchHit[]>(path, { query })
-    return hits.filter(hit => (conversationId ?? hit.conversation_id) === hit.conversation_id).slice(0, limit)
+    const wanted = hits.filter(hit => (conversationId ?? hit.conversation_id) === hit.conversation_id)
+    return wanted.slice(0, limit).map(asSaid)
   }
 
   newMessageId = (): string => `message-${randomUUID()}`

@@ -1,5 +1,8 @@
+import { fieldsOf } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
 import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
+import { sentWords } from '../../../ground/sent-words.ts'
 import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
@@ -42,7 +45,7 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
     // A summary only repeats what its messages say.
     if (entry.type === 'compaction' || seen.has(entry.message.id)) continue
     seen.add(entry.message.id)
-    for (const record of messageRecords(entry.message, localRecordId).reverse()) {
+    for (const record of messageRecords(entry.message, localRecordId).map(asSaid).reverse()) {
       const text = searchedText(record)
       const look = match.look(text)
       if (!look) continue
@@ -66,6 +69,13 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
 function askedBy(message: StoredMessage): string | null {
   if (message.role === 'user') return senderOf(textOf(message.content)) || (holdsStrangers(message) ? A_STRANGER : '')
   return holdsStrangers(message) ? A_STRANGER : null
+}
+
+/** A message that was sent through a bot was said like any other. */
+export function asSaid<Record extends MessageRecord>(record: Record): Record {
+  const { name, arguments: input } = fieldsOf(record.tool_call)
+  const sent = sentWords(String(name), parseJson(String(input)))
+  return sent ? { ...record, message_type: 'assistant_message', content: sent.text } : record
 }
 
 export const searchedText = ({ content, reasoning }: MessageRecord) =>

@@ -1,6 +1,6 @@
 // What a companion sends through a channel app, in words that claim no more than the tool's result proves.
+import { MESSAGE_ACTIONS, sentWords } from '../../../ground/sent-words.ts'
 import { capitalized } from '../../store/capitalized.ts'
-import { isChannelTool } from '../../store/rows/channel-calls.ts'
 import type { ToolRow } from '../../store/rows/rows.ts'
 import { type ToolInput, textOf } from './tool-input.ts'
 
@@ -14,7 +14,6 @@ const CHANNEL_NAMES = new Map([
   ['email', 'email'],
 ])
 
-const MESSAGE_ACTIONS = ['', 'send', 'reply', 'message']
 const UPLOAD_ACTIONS = ['upload-file', 'upload_file']
 
 const actionOf = (input: ToolInput) => textOf(input, 'action').toLowerCase()
@@ -65,10 +64,8 @@ export function sendingByChannel(input: ToolInput): string {
 
 /** The message that a companion sent through a channel with this call, when there is one. */
 export function channelReply(toolName: string, input: unknown): { text: string; channel: string } | null {
-  if (!isChannelTool(toolName)) return null
-  const text = textOf(input, 'message')
-  if (!text || !MESSAGE_ACTIONS.includes(actionOf(input as ToolInput))) return null
-  return { text, channel: channelApp(textOf(input, 'channel')).key }
+  const sent = sentWords(toolName, input)
+  return sent && { text: sent.text, channel: channelApp(sent.channel).key }
 }
 
 const TARGET_LABELS = {

@@ -1,7 +1,6 @@
 // Sends into a channel that a running turn has begun and whose result is still to come.
+import { CHANNEL_TOOLS } from '../../../ground/sent-words.ts'
 import type { ShownRow, ToolRow } from './rows.ts'
-
-export const CHANNEL_TOOLS = ['MessageChannel', 'message_channel']
 
 export const isChannelTool = (toolName: string) => CHANNEL_TOOLS.includes(toolName)
 
