@@ -7,7 +7,9 @@ const NEVER_LEFT = ['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'ENETUNREACH', 'EH
 
 /** The code of a failed `fetch` that never reached anybody; after every other failure it may have. */
 export function unreachedCode(failure: unknown): string | undefined {
-  const { code, cause } = (failure ?? {}) as { code?: unknown; cause?: { code?: unknown } }
+  const { code, cause } = (failure ?? {}) as { code?: unknown; cause?: { code?: unknown; errors?: unknown[] } }
+  // Only a server with several addresses has a list of errors: none of them took the connection.
+  if (cause?.errors && typeof cause.code === 'string') return cause.code
   return NEVER_LEFT.find(name => name === (cause?.code ?? code))
 }
 

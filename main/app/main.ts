@@ -1,4 +1,5 @@
 import { app, dialog } from 'electron'
+import '../../ground/slow-lines.ts'
 import { callbackFromArgv } from '../settings/sign-in/letta-oauth.ts'
 import { closeUserData, userDataPath } from '../system/user-data.ts'
 import { createApplication } from './application.ts'

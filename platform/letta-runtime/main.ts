@@ -1,6 +1,7 @@
 // The runtime program: a server that keeps agents and runs their turns, and a few commands beside it.
 
 import { messageOf } from '../../ground/message-of.ts'
+import '../../ground/slow-lines.ts'
 import { parseCommandLine } from './command-line.ts'
 import { searchMessages } from './commands/search-messages.ts'
 import { runListener } from './server/listener.ts'
