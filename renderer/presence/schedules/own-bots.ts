@@ -29,6 +29,9 @@ export function whyUnsent(delivery: ScheduleDelivery, bots: OwnBots): string | n
   const bot = own.length === 1 ? own[0] : own.find(({ name, accountId }) => [name, accountId].includes(delivery.name))
   const meant = `It should send to ${channelDisplayName(delivery.channelId)} (${delivery.name})`
   if (!bot) return `${meant}, but this companion doesn’t have that bot any more.`
+  // Discord tells who made a bot.
+  if (bot.channelId === 'telegram' && !bot.personId)
+    return `${meant}, but that bot doesn’t know yet which chat is yours. Channels says how to name it.`
   // One that is only starting isn't spoken of.
   return bot.running || (bot.enabled && !bot.problem) ? null : `${meant}, but that bot isn’t running.`
 }

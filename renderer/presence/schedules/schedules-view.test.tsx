@@ -75,23 +75,26 @@ test("an archived chat's schedule says that it waits, where Tallowmere's own run
 
 test('a schedule says when its bot reaches nobody, once that is known', async () => {
   const prompt = (name: string) => withDelivery('Hi', { kind: 'channel', channelId: 'telegram', name })
-  const bot = { accountId: 'one', channelId: 'telegram', here: true, mine: true, enabled: true, problem: null }
+  const known = { accountId: 'one', channelId: 'telegram', personId: '7' }
+  const bot = { ...known, here: true, mine: true, enabled: true, problem: null }
   const bots = [
     { ...bot, name: 'Pocket', running: true },
     { ...bot, name: 'Off', running: false, enabled: false },
     { ...bot, name: 'Starting', running: false },
     { ...bot, name: 'Moved', running: true, mine: false },
+    { ...bot, name: 'Unnamed', running: true, personId: null },
   ]
   const replies = {
     listSchedules: () => bots.map(({ name }) => sampleSchedule(name, { prompt: prompt(name) })),
     listChannelAccounts: (channelId: string) => (channelId === 'telegram' ? (bots as ChannelAccount[]) : []),
   }
   const { unmount } = await openScreen(<SchedulesView />, replies)
-  const told = () => bots.map(({ name }) => /sends to|any more|isn’t running/.exec(card(name).textContent!)?.[0])
-  expect(told()).toEqual(['sends to', 'isn’t running', 'sends to', 'any more'])
+  const told = () =>
+    bots.map(({ name }) => /sends to|any more|isn’t running|which chat is yours/.exec(card(name).textContent!)?.[0])
+  expect(told()).toEqual(['sends to', 'isn’t running', 'sends to', 'any more', 'which chat is yours'])
   unmount()
   await openScreen(<SchedulesView />, { ...replies, listChannelAccounts: refuse('Not now.') })
-  expect(told()).toEqual(Array(4).fill('sends to'))
+  expect(told()).toEqual(Array(bots.length).fill('sends to'))
 })
 
 test('an answer that was overtaken is dropped, and a list that failed is not called empty', async () => {
