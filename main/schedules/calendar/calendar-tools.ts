@@ -19,8 +19,9 @@ const EVENT_FIELDS = {
   title: { type: 'string' },
   start: {
     type: 'string',
+    // The offset that a model knows is today's, and wrong for what lies beyond the next change of the clocks.
     description:
-      'A date and time with the offset (2026-10-14T15:00:00+01:00), or a date (2026-10-14) for all-day events.',
+      "A date and time on the person's clock (2026-10-14T15:00), or a date (2026-10-14) for all-day events. Give an offset (2026-10-14T15:00-04:00) only when the time is meant on another clock.",
   },
   end: { type: 'string', description: 'Optional. For all-day events, the day after the last day.' },
   all_day: { type: 'boolean' },
@@ -109,8 +110,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     {
       name: 'calendar_add',
       label: 'Add to the calendar',
-      description:
-        "Add an event to the person's Tallowmere calendar. Imported calendars are read-only. Include the person's offset in times when you know it.",
+      description: "Add an event to the person's Tallowmere calendar. Imported calendars are read-only.",
       parameters: { type: 'object', properties: EVENT_FIELDS, required: ['title', 'start'] },
       leaves: 'entry',
       execute: answer(add),
@@ -151,11 +151,20 @@ function withoutQuotes(args: Args): Args {
   return { ...args, ...Object.fromEntries(named.map(name => [name, meant(args[name])])) }
 }
 
+/** What is planned on this clock stays at its moment when the computer travels, as what the person enters. */
+function asMoment(time: string): string {
+  const moment = parseDateTime(time)
+  return validCalendarDate(time) || Number.isNaN(moment) ? time : iso(moment)
+}
+
 /** Only the fields that the call names. */
 function givenFields(args: Args): Partial<CalendarEventInput> {
   const fields: Partial<CalendarEventInput> = {}
-  for (const name of ['title', 'start', 'end', 'location', 'notes'] as const) {
+  for (const name of ['title', 'location', 'notes'] as const) {
     if (args[name] !== undefined) fields[name] = asText(args[name])
+  }
+  for (const name of ['start', 'end'] as const) {
+    if (args[name] !== undefined) fields[name] = asMoment(asText(args[name]))
   }
   const { all_day: allDay, reminder_minutes: reminder } = args
   // A date without a time is a whole day, also for a model that fills in every field.

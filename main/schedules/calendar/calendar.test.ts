@@ -174,6 +174,15 @@ test.each([
   expect(bounds(from, last, allDay)).toEqual(bounds(to, until, allDay))
 })
 
+test('what a companion plans on the person’s clock keeps its moment when the computer travels', async () => {
+  const { call, written } = sharedCalendar()
+  await call('add', { title: 'Call', start: '2027-04-10T10:00', end: '2027-04-10T10:30' })
+  liveIn('America/New_York')
+  const [{ start, end }] = written().events as [CalendarEvent]
+  const [from, to] = ['2027-04-10T08:00Z', '2027-04-10T08:30Z'].map(Date.parse)
+  expect(bounds(start, end, false)).toEqual({ from, to })
+})
+
 test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
