@@ -54,10 +54,7 @@ const COMMAND_IN_SQL = /\b(?:to|from)\W+program\W*e?['$]/i
  * A way to a hidden file or folder, also in the midst of a text; or a way up, from a folder that nobody knows. Below "/proc"
  * each program finds its own.
  */
-const HIDDEN = RegExp(
-  `(?:^|["'=/])(?:\\.\\./|\\.[a-z]|%?AppData%?/)|(?:~|/Users/[^/]+)/${LIBRARY.source}|^/?proc/`,
-  'i',
-)
+const HIDDEN = RegExp(`(?:^|["'=/])(?:\\.\\./|\\.[a-z]|%?AppData%?/|proc/)|(?:~|/Users/[^/]+)/${LIBRARY.source}`, 'i')
 
 /** A path in its usual form: some programs also take escaped signs, backslashes, `file:` addresses and `~`. */
 const plainPath = (text: string) =>
