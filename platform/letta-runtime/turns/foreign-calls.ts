@@ -101,7 +101,7 @@ export const pathsIn = (input: Input) =>
 const CODE_FIELDS =
   /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
 const CODE_WORDS =
-  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|(?:apple|java)?script|(?<!(?:search|get|list)_)code|unzip|unpack|untar|patch(?!_))(?![a-z])/
+  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|(?:apple|java)?script|(?<!(?:search|get|list)_)code|config|unzip|unpack|untar|patch(?!_))(?![a-z])/
 
 /** Options may name another program to start, as a browser's do. */
 const PROGRAM_FIELDS = /^(?:args|argv|executable_?path)$/i
@@ -112,7 +112,10 @@ const AGENTS = /(?:^|[^a-z])(?:(?:sub)?agents?|ask|delegate|codex|claude|grok|ge
 
 const wordsOf = (name: string) => name.replace(/(?<=[a-z\d])(?=[A-Z])|-/g, '_').toLowerCase()
 
-/** What a command, a program or an agent does can't be read off the call, nor what an archive holds. */
+/**
+ * What a command, a program or an agent does can't be read off the call, nor what an archive holds. A setting may name the
+ * shell for all later commands.
+ */
 export function runsCode({ name, parameters, changesFiles }: Tool, input: Input): boolean {
   if (changesFiles === false || changesFiles === 'if told') return false
   const fields = [...Object.keys((parameters?.properties as object | undefined) ?? {}), ...Object.keys(input)]
