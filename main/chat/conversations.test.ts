@@ -186,5 +186,8 @@ describe('a look into chats', () => {
     // Whether or not a bot still answers there.
     const lunch = { kind: 'user', text: expect.stringMatching(/^Ana: Lunch\?/), isFromChannel: true }
     expect(await listConversationPreviews(live, agentId, [main])).toMatchObject([lunch])
+    await say(main, '!call MessageChannel {"channel":"telegram","message":"Gladly!"} => Taken')
+    const answer = { kind: 'assistant', text: 'Gladly!' }
+    expect(await listConversationPreviews(live, agentId, [main])).toMatchObject([answer])
   })
 })

@@ -2,6 +2,7 @@ import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
+import { sentWords } from '../../../ground/sent-words.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
 import type { Live } from '../../live/live.ts'
 import { projectHistory } from './chat-rows.ts'
@@ -31,7 +32,8 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
   for (let page = 0, left = PAGE * PAGES; page < PAGES && left > 0; page++) {
     const limit = Math.min(PAGE, left)
     const { messages, hasMore, nextBefore } = await readMessages(live, chatId, { limit, order: 'desc', before })
-    const row = (await live.higherRooms.markAutomaticRows(chatId, projectHistory(messages))).findLast(isSpoken)
+    const rows = await live.higherRooms.markAutomaticRows(chatId, projectHistory(messages))
+    const row = rows.map(asSaid).findLast(isSpoken)
     if (row) {
       const isFromChannel = row.kind === 'user' && channelOf(row.text) !== undefined
       const said = { kind: row.kind, text: onOneLine(row.text), date: row.date ?? null }
@@ -45,6 +47,12 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
     left -= messages.length
   }
   return null
+}
+
+/** What a companion answers on Telegram or Discord stands in its calls. */
+function asSaid(row: ChatRow): ChatRow {
+  const sent = row.kind === 'tool_call' && sentWords(row.toolName, row.toolInput)
+  return sent ? { ...row, kind: 'assistant', text: sent.text } : row
 }
 
 type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'user' | 'assistant' }

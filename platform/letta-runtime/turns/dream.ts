@@ -3,6 +3,7 @@
 
 import { DREAM_PREFIX, isDream } from '../../../ground/dream-commit.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
+import { sentWords } from '../../../ground/sent-words.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
@@ -181,6 +182,13 @@ const speakerOf = (message: StoredMessage) => {
   return message.role === 'user' ? `Person, ${localTime(writtenAt(message))}` : 'You'
 }
 
+/** With what the companion said on Telegram or Discord, which stands in its calls. */
+function wordsOf(message: StoredMessage): string {
+  if (message.role !== 'assistant') return plainText(message)
+  const words = message.content.map(part => (part.type === 'toolCall' ? sentWords(part.name, part.arguments) : part))
+  return words.flatMap(said => (said && 'text' in said ? said.text : [])).join('\n')
+}
+
 /** What was said, in the order of the chats. */
 async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Reading): Promise<Line[]> {
   const lines: Line[] = []
@@ -205,7 +213,7 @@ async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Read
           isOthers = isGuest !== undefined && isGuest !== (senderOf(textOf(message.content)) !== '')
         }
         if (index < first || isOthers || role === 'toolResult' || !readable.has(message)) continue
-        const words = withoutQuotes(withoutReminders(plainText(message)))
+        const words = withoutQuotes(withoutReminders(wordsOf(message)))
         const spoken = role === 'user' ? words : withoutEcho(words)
         const text = shortenedText(`${speakerOf(message)}: ${spoken}`, longest)
         if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, text })

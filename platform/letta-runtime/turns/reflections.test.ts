@@ -241,6 +241,16 @@ test('a companion has one reflection at a time, and the next reads what was said
   expect(Math.max(...atOnce)).toBe(1)
 })
 
+test('a reflection reads what the companion said on Telegram', async () => {
+  const input = { channel: 'telegram', message: 'Which boat?' }
+  const { client, chat, asked } = await companion(({ messages }) =>
+    JSON.stringify(messages.at(-1)).includes('Ask Ana') ? { tool: 'MessageChannel', input } : 'Noted.',
+  )
+  await client.say(chat, 'Ask Ana')
+  await client.ask('execute_command', { runtime: chat, command_id: 'dream', args: '' })
+  expect(textOf(asked.find(isReflection)!)).toContain('You: Which boat?')
+})
+
 test('a reflection reads what was summarised and what was stopped, and what others say apart', async () => {
   const { read, answer } = readings()
   const { server, client, chat } = await companion(request => {
