@@ -74,6 +74,16 @@ test('a provider is connected with the fields of the way that was chosen; a refu
   await press('Disconnect')
   expect(calls('disconnectProvider')).toEqual([[{ providerId: 'cloudy', providerName: 'mine' }]])
   expect(failure()).toBe('Still in use.')
+
+  // What was asked when the row was opened comes only after the change.
+  const late = Promise.withResolvers<ProviderSummary[]>()
+  replies.listProviders = () => late.promise
+  await press(/^cloudy/)
+  await press(/^cloudy/)
+  Object.assign(replies, { disconnectProvider: () => [ways], listProviders: () => [ways] })
+  await press('Disconnect')
+  await act(async () => late.resolve(connected()))
+  expect(screen.getByRole('button', { name: /^cloudy/ }).textContent).toBe('cloudy')
 })
 
 test('an update begins with the stored address, and needs no key that is stored', async () => {

@@ -10,11 +10,18 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
       .reloadModels()
       .catch(() => {})
 
-  /** What comes back for another connection isn't its list. */
+  /** How many lists were asked for, and which of them is shown. */
+  let asked = 0
+  let shown = 0
+
+  /** What comes back for another connection isn't its list, nor what was asked for before a change and comes after it. */
   async function takeProviders(answer: Promise<ProviderSummary[]>) {
     const current = sameEpoch()
+    const own = ++asked
     const providers = await answer
-    if (current()) set({ providers })
+    if (!current() || own < shown) return
+    shown = own
+    set({ providers })
   }
 
   return {
