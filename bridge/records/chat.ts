@@ -75,6 +75,8 @@ export interface ApprovalRequest {
   toolCallId: string | null
   /** "AskUserQuestion" for a question. */
   toolName: string
+  /** The name of the tool's connector, where the tool's own doesn't show it. */
+  connector?: string | undefined
   input: Record<string, unknown>
   suggestions: { id: string; text: string }[]
   /** Where a path in the input really leads, when links take it to another place than the one it names. */

@@ -31,6 +31,8 @@ export interface MessageRoad {
   toolLenders: ToolLender[]
   /** `onMissing` hears of each connector that can't be reached soon. */
   connectorToolsFor(agentId: string, onMissing: (missing: MissingTools) => void): Promise<AgentTool[]>
+  /** The name of a tool's connector, where the tool's own doesn't show it. */
+  connectorOf(toolName: string): string | undefined
   followups: TurnFollowups
   /** Brings the person's permission mode to the bots; never fails. */
   applyChannelPermissionMode(): Promise<void>

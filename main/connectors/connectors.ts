@@ -124,6 +124,8 @@ export function openConnectors(around: ConnectorSurroundings) {
 
     connectorToolsFor: (agentId: string, onMissing?: (missing: MissingTools) => void) =>
       connectorToolsFor(toolNeeds, agentId, onMissing),
+    /** The name of a tool's connector, where the tool's own doesn't show it. */
+    connectorOf: (toolName: string) => list.ownNames.get(toolName),
 
     async closeConnectorsForQuit(): Promise<void> {
       signIns.cancelAll()

@@ -35,13 +35,14 @@ export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: bo
       return undefined
     }
     if (alwaysAllowed.has(toolName)) return { behavior: 'allow' }
-    const answer = await askPerson(live, turn, approvalRequest(toolName, input, context), context.settled)
+    const answer = await askPerson(live, turn, approvalRequest(road, toolName, input, context), context.settled)
     // A helper's question stays open over the end of the reply.
     return turn.finished && isSettlement(answer) && belongsToOthers(live, turn) ? undefined : answer
   }
 }
 
 export const approvalRequest = (
+  { connectorOf }: MessageRoad,
   toolName: string,
   input: Record<string, unknown>,
   { requestId, toolCallId, suggestions, leadsTo }: PermissionContext,
@@ -49,6 +50,7 @@ export const approvalRequest = (
   requestId: requestId || randomUUID(),
   toolCallId: toolCallId ?? null,
   toolName,
+  connector: connectorOf(toolName),
   input,
   suggestions: suggestions ?? [],
   ...(leadsTo && { leadsTo }),

@@ -9,6 +9,8 @@ export const CONNECTOR_GONE = 'That connector is gone.'
 
 export class ConnectorList {
   readonly #settings: Settings
+  /** The connectors' own names, by the tools whose names don't show them. */
+  readonly ownNames = new Map<string, string>()
 
   constructor(settings: Settings) {
     this.#settings = settings

@@ -32,6 +32,18 @@ test('names are plain where they can be, never clash, and do not depend on the o
   expect(nameTools(entries.toReversed())).toEqual(names.toReversed())
 })
 
+test('two accounts can be told apart by whatever names the person gave them', async () => {
+  const { connectors, add } = withTools([plainTool('send', { description: 'Sends a message.' })])
+  add({ name: 'Работа', url: 'https://mail.example' })
+  add({ name: 'Дом', url: 'https://mail.example' })
+  const tools = await connectors.connectorToolsFor(AGENT)
+  expect(tools.map(({ name, description }) => [connectors.connectorOf(name), description])).toEqual([
+    [undefined, 'Sends a message.'],
+    ['Работа', 'Sends a message. Connector: Работа.'],
+    ['Дом', 'Sends a message. Connector: Дом.'],
+  ])
+})
+
 test('the runtime is told which tools change files here: none that is far away, and one that only reads at most where it is told to', async () => {
   const { connectors, add } = withTools([plainTool('a'), { ...plainTool('b'), annotations: { readOnlyHint: true } }])
   add({ name: 'Here', url: 'https://127.0.0.1:9' })

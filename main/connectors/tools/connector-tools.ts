@@ -13,7 +13,7 @@ import { SPEAK_TOOL, speakDescription, usesVoice, withVoice } from '../voice/spe
 import { speak, type VoiceNeeds } from '../voice/voice-message.ts'
 import { enabledNames, type Offer, offeredTools } from './tool-choice.ts'
 import { toContent } from './tool-content.ts'
-import { nameTools } from './tool-names.ts'
+import { nameTools, showsInTools } from './tool-names.ts'
 
 /** Never fails or waits long because of one connector: `onMissing` hears of it, and the others' tools are given. */
 export async function connectorToolsFor(
@@ -45,6 +45,10 @@ export async function connectorToolsFor(
       insteadOf: list.insteadOfFormer(connector),
     })),
   )
+  for (const [index, { offer }] of chosen.entries()) {
+    const { name } = offer.connector
+    if (!showsInTools(name)) list.ownNames.set(names[index]!, name)
+  }
   return chosen.map(({ offer, tool }, index) => ({
     name: names[index]!,
     ...presented(offer.connector, tool),
@@ -63,11 +67,13 @@ export async function connectorToolsFor(
 }
 
 function presented(connector: StoredConnector, tool: ToolServerTool): Pick<AgentTool, 'label' | 'description'> {
-  if (tool === SPEAK_TOOL) return { label: 'Voice message', description: speakDescription(connector) }
-  const { defaultVoice } = connector
+  const { name, defaultVoice } = connector
+  // Of two accounts at one service the companion would else take either.
+  const whose = showsInTools(name) ? '' : ` Connector: ${name}.`
+  if (tool === SPEAK_TOOL) return { label: 'Voice message', description: speakDescription(connector) + whose }
   const voice =
     defaultVoice && usesVoice(tool) ? ` Default voice: ${defaultVoice.name} (used unless you choose another).` : ''
-  return { label: tool.title || tool.name, description: `${tool.description || tool.name}${voice}` }
+  return { label: tool.title || tool.name, description: `${tool.description || tool.name}${voice}${whose}` }
 }
 
 /** The name of a server on the internet; the others may lead to this computer. */

@@ -20,6 +20,9 @@ export const connectorKey = (name: string) =>
     .replace(/[^a-z0-9_-]+/g, '_')
     .replace(/^_+|(?<!_)_+$/g, '') || 'connector'
 
+/** Models take plain letters alone, so the name of a connector in any other script doesn't show in those of its tools. */
+export const showsInTools = (connectorName: string) => /^[ -~]*$/.test(connectorName)
+
 /** The names, in the order of the entries. */
 export function nameTools(entries: NamedTool[]): string[] {
   const tools = entries.map(({ connector, serverName, insteadOf }) => ({

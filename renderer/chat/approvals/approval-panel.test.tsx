@@ -34,6 +34,11 @@ test('a tool is shown with all that it would be given, and allowed, allowed for 
   ])
 })
 
+test('the connector is named as the person named it', async () => {
+  await ask('mcp__connector__send_mail_0123456789abcdef', {}, { connector: 'Работа' })
+  expect(screen.getByRole('heading').textContent).toBe('Allow Работа: send mail?')
+})
+
 test('nothing that the tool will use stays out of sight', async () => {
   await ask('Edit', { file_path: 'a.md', old_string: 'one', new_string: 'two', replace_all: true })
   expect(screen.getByText('two')).toBeTruthy()

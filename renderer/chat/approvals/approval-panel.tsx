@@ -92,7 +92,8 @@ interface ToolApprovalProps extends Omit<ApprovalPanelProps, 'error'> {
 }
 
 function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolApprovalProps) {
-  const { toolName, input, suggestions, leadsTo = [] } = request
+  const { toolName, connector, input, suggestions, leadsTo = [] } = request
+  const asked = connector ? toolLabel(toolName).replace(/^[^:]*/, () => connector) : toolLabel(toolName)
   const allow = useRef<HTMLButtonElement>(null)
   const what = useId()
   const place = useId()
@@ -112,7 +113,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
       if (place === allow.current) return
     }
     const elsewhere = leadsTo.length > 0 ? ` It leads to ${shortLine(leadsTo.join(', '), 200)}.` : ''
-    announce(`Allow ${toolLabel(toolName)}? ${shortLine(summary || everything, 200)}${elsewhere}`)
+    announce(`Allow ${asked}? ${shortLine(summary || everything, 200)}${elsewhere}`)
   }, [sending])
 
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
@@ -131,7 +132,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
     <>
       <div className="flex items-baseline gap-3">
         <h2 id={title} className="min-w-0 flex-1 break-words font-semibold">
-          Allow {toolLabel(toolName)}?
+          Allow {asked}?
         </h2>
         {queued > 0 && <span className="shrink-0 text-quiet text-sm">{queued} more waiting</span>}
       </div>

@@ -213,7 +213,7 @@ export class WatchedDestination implements DestinationWatch {
     // What this application lends to the others' replies is as free as in its own.
     if (this.connectionId === null && freeTools(this.#road).has(toolName)) return { behavior: 'allow' }
     this.beginTurn()
-    return awaitAnswer(live, this, approvalRequest(toolName, input, context), {
+    return awaitAnswer(live, this, approvalRequest(this.#road, toolName, input, context), {
       activity: ASKING,
       settled: context.settled,
     })
