@@ -330,16 +330,21 @@ test.each([
   [false, new ServiceError('Your plan has ended.', 402)],
 ])('while its account can’t be reached, a schedule waits, and then says so', async (recurring, refusal) => {
   const scheduled_for = recurring ? null : new Date('2026-05-04T09:00:00').toISOString()
-  const daily = await morningSchedule('2026-05-04T08:00:00', { recurring, scheduled_for })
-  daily.isBusyElsewhere.mockRejectedValue(new Error('Ruror Oviva can’t be reached.'))
-  expect(await daily.firedBy('2026-05-04T09:00:00')).toBe(0)
+  const fields = { conversation_id: 'garden', recurring, scheduled_for }
+  const { firedBy, take, ...account } = await morningSchedule('2026-05-04T08:00:00', fields)
+  function refuses(failure: Error) {
+    account.isBusyElsewhere.mockRejectedValue(failure)
+    account.retrieveConversation.mockRejectedValue(failure)
+  }
+  refuses(new Error('Ruror Oviva can’t be reached.'))
+  expect(await firedBy('2026-05-04T09:00:00')).toBe(0)
   // As on a laptop that has slept for a night.
-  daily.isBusyElsewhere.mockRejectedValue(new ServiceError('The token has expired.', 401))
-  expect(await daily.firedBy('2026-05-04T09:01:00')).toBe(0)
+  refuses(new ServiceError('The token has expired.', 401))
+  expect(await firedBy('2026-05-04T09:01:00')).toBe(0)
   // What waiting doesn't mend is told by the run.
-  daily.isBusyElsewhere.mockRejectedValue(refusal)
-  expect(await daily.firedBy('2026-05-04T09:30:00')).toBe(1)
-  expect(daily.take.mock.lastCall![0].message.content).toMatch(/comes late: .* 9:00:00/)
+  refuses(refusal)
+  expect(await firedBy('2026-05-04T09:30:00')).toBe(1)
+  expect(take.mock.lastCall![0].message.content).toMatch(/comes late: .* 9:00:00/)
 })
 
 test("an archived chat's schedules wait for its restore, and one that fires once then says when it was due", async () => {

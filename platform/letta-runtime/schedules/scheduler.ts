@@ -199,7 +199,7 @@ export class Scheduler {
     const { archived } = await Promise.race([
       this.runtime.store
         .retrieveConversation({ agent_id, conversation_id })
-        .catch(error => (error instanceof NotFound ? { archived: false } : unknown)),
+        .catch(error => (isFinal(error) ? { archived: false } : unknown)),
       wait(ANSWER_MS, unknown, { ref: false }),
     ])
     return archived
