@@ -6,6 +6,7 @@ export const MAX_ICS_BYTES = 5 * 1024 * 1024
 const DOWNLOAD_MS = 20_000
 
 export const TOO_BIG = 'That calendar is too big to import.'
+export const UNREACHED = "The calendar server couldn't be reached."
 export const NO_CALENDAR = "That link isn't an iCal calendar."
 
 export function normaliseUrl(link: string): string {
@@ -23,7 +24,7 @@ export async function fetchIcs(link: string, etag?: string): Promise<{ text: str
   const headers = { Accept: 'text/calendar, */*', ...(etag && { 'If-None-Match': etag }) }
   const response = await safeFetch(link, { timeoutMs: DOWNLOAD_MS, headers }).catch(({ message }: Error) => {
     const isAboutLink = /redirect|https/.test(message) && !message.includes('://')
-    throw new Error(isAboutLink ? `The calendar link: ${message}` : "The calendar server couldn't be reached.")
+    throw new Error(isAboutLink ? `The calendar link: ${message}` : UNREACHED)
   })
   const { status } = response
   if (status === 304) return { text: null, etag }

@@ -56,7 +56,7 @@ test('a link is kept sealed, its events are listed, and an unchanged calendar is
 })
 
 test('each failure is told in its own words, and the last good copy stays', async () => {
-  const { subscriptions, added, titles, view, host, keyring } = await subscribed()
+  const { subscriptions, added, titles, view, host, keyring, file } = await subscribed()
   const failures: [RequestListener, string][] = [
     [(_, response) => response.writeHead(404).end(), "That calendar link wasn't found. It may have been reset."],
     [(_, response) => response.writeHead(503).end(), 'The calendar server answered 503.'],
@@ -77,6 +77,9 @@ test('each failure is told in its own words, and the last good copy stays', asyn
     await subscriptions.refreshSubscription(added.id)
     expect(view()).toEqual({ ...added, status: 'error', error })
   }
+  const save = vi.spyOn(file, 'save')
+  expect(await subscriptions.refreshAllSubscriptions()).toBe(false)
+  expect(save).not.toHaveBeenCalled()
   keyring.state = 'locked'
   await subscriptions.refreshSubscription(added.id)
   expect(view()?.error).toBe("The saved link can't be read on this computer. Add it again.")

@@ -5,7 +5,7 @@ import type { CalendarSubscriptionView } from '../../../bridge/requests/calendar
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'
 import type { CalendarFile, CalendarSubscription } from '../calendar/calendar-file.ts'
-import { fetchIcs, normaliseUrl } from './feed-download.ts'
+import { fetchIcs, normaliseUrl, UNREACHED } from './feed-download.ts'
 import { parseIcs } from './feed-expansion.ts'
 
 const STALE_MS = 3 * 3_600_000
@@ -56,8 +56,10 @@ export class Subscriptions {
     return this.#refresh([id])
   }
 
-  refreshAllSubscriptions(): Promise<void> {
-    return this.#refresh(this.#file.load().subscriptions.map(({ id }) => id))
+  /** False while a server can't be reached: the network may only be a moment late. */
+  async refreshAllSubscriptions(): Promise<boolean> {
+    await this.#refresh(this.#file.load().subscriptions.map(({ id }) => id))
+    return !this.#file.load().subscriptions.some(({ error }) => error === UNREACHED)
   }
 
   /** Writes the calendar once for all of them: it holds the events of each. */
@@ -66,7 +68,8 @@ export class Subscriptions {
     for (const id of ids) {
       const before = this.#find(id)
       if (!before) continue
-      news.set(before, await this.#download(before).catch((failure: Error) => ({ error: failure.message })))
+      const found = await this.#download(before).catch((failure: Error) => ({ error: failure.message }))
+      if (found.error === null || found.error !== before.error) news.set(before, found)
       // Taking in thousands of entries and writing them each take a moment; others get their turn in between.
       await nextTurn()
     }

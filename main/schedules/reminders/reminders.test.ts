@@ -11,7 +11,7 @@ function reminding() {
   const { clock } = fixture
   const shown: string[] = []
   const sendToAgent = vi.fn(async (_agentId: string, _text: string) => {})
-  const refreshAllSubscriptions = vi.fn(async () => {})
+  const refreshAllSubscriptions = vi.fn(async () => true)
   fixture.calendar.setCalendarAccess('wren', true)
 
   function start(file = fixture.file) {
@@ -113,6 +113,15 @@ test('a companion that cannot be told is tried four times, and the person hears 
   expect(tries).toEqual([0, 0.5, 2.5, 7.5])
   expect(shown).toHaveLength(1)
   expect(refreshAllSubscriptions).toHaveBeenCalledTimes(3)
+})
+
+test('calendars that can’t be reached when the computer starts are soon asked again', async () => {
+  const { run, refreshAllSubscriptions } = reminding()
+  refreshAllSubscriptions.mockResolvedValueOnce(false)
+  await run(2 * MINUTE)
+  expect(refreshAllSubscriptions).toHaveBeenCalledTimes(2)
+  await run(5 * MINUTE)
+  expect(refreshAllSubscriptions).toHaveBeenCalledTimes(2)
 })
 
 test('all are shown and recorded before a companion is waited for, and what changes meanwhile stands', async () => {

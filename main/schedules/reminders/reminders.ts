@@ -11,6 +11,8 @@ import { missedNotice, type Notice, reminderNote, reminderNotice } from './remin
 
 const TICK_MS = 30_000
 const REFRESH_MS = 10 * 60_000
+/** After the computer's start or its sleep the network is often late. */
+const REACH_AGAIN_MS = 60_000
 const AGENT_TRIES = 4
 /** After the first, second and third failed attempt. */
 const AGENT_RETRY_GAPS_MS = [0, 2 * 60_000, 5 * 60_000]
@@ -73,12 +75,21 @@ export class Reminders {
     if (this.#isTicking) return void this.#showDue(this.#ways!, this.#clock.now())
     this.#isTicking = true
     // A clock that was set back mustn't keep the feeds waiting until it has caught up.
-    if (Math.abs(this.#clock.now() - this.#refreshedAt) > REFRESH_MS) {
-      this.#refreshedAt = this.#clock.now()
-      this.#feeds.refreshAllSubscriptions().catch(() => {})
-    }
+    if (Math.abs(this.#clock.now() - this.#refreshedAt) > REFRESH_MS) this.#refreshFeeds()
     await this.checkRemindersNow()
     this.#isTicking = false
+  }
+
+  #refreshFeeds(): void {
+    const now = this.#clock.now()
+    this.#refreshedAt = now
+    const tryAgain = () => {
+      this.#refreshedAt = now + REACH_AGAIN_MS - REFRESH_MS
+    }
+    this.#feeds.refreshAllSubscriptions().then(
+      areReached => areReached || tryAgain(),
+      () => {},
+    )
   }
 
   #deliverDue(): Promise<void> {
