@@ -38,6 +38,13 @@ export class RefusedCallError extends UndoneCallError {
   override name = 'RefusedCallError'
 }
 
+/** A failed `fetch` says why only in its cause; nothing for any other failure. */
+export function unreachedSentence(error: unknown): string | undefined {
+  if (!(error instanceof TypeError && error.cause instanceof Error)) return undefined
+  const reason = error.cause.message || (error.cause as NodeJS.ErrnoException).code
+  return `The server couldn't be reached (${reason}).`
+}
+
 /** What a socket that could not be opened is told as. */
 export function openingFailure(cause: Error): LettaError {
   const status = Number(/^Unexpected server response: (\d+)/.exec(cause.message)?.[1])

@@ -35,14 +35,14 @@ beforeEach(async () => {
   resource = `${origin}/mcp`
 })
 
-function signIn(openBrowser: (address: string) => Promise<void>, signal?: AbortSignal) {
+function signIn(openBrowser: (address: string) => Promise<void>, signal?: AbortSignal, serverUrl = `${origin}/mcp`) {
   const kept = new Map<string, string>()
   const storage = {
     get: async (key: string) => kept.get(key) ?? null,
     set: async (key: string, value: string) => void kept.set(key, value),
     delete: async (key: string) => void kept.delete(key),
   }
-  const about = { agentId: 'tallowmere', storageNamespace: 'settings', serverName: 'Notes', serverUrl: `${origin}/mcp` }
+  const about = { agentId: 'tallowmere', storageNamespace: 'settings', serverName: 'Notes', serverUrl }
   return authorizeMcpServerWithStorage({ ...about, storage, openBrowser, signal })
 }
 
@@ -81,7 +81,24 @@ test('a sign-in that is refused, given up or meant for another server fails', as
   const givenUp = signIn(async () => cancel.abort(new Error('Too late')), cancel.signal)
   await expect(givenUp).rejects.toThrow('Too late')
 
+  const nobody = signIn(() => expect.unreachable('No browser'), undefined, 'http://127.0.0.1:9/mcp')
+  await expect(nobody).rejects.toThrow("The server couldn't be reached (bad port).")
+
   resource = 'https://eu.example.com/mcp'
   const elsewhere = signIn(() => expect.unreachable('No browser'))
   await expect(elsewhere).rejects.toThrow('Protected resource https://eu.example.com/mcp does not match')
+})
+
+test.each([
+  [
+    'nothing but a refusal',
+    404,
+    'Not found',
+    /^This server has no sign-in for applications\. If it gave you an access token/,
+  ],
+  ['an error without words', 401, '{"error":"Unauthorized"}', /^This server has no sign-in/],
+  ['words of its own', 400, '{"error":"invalid_client_metadata","error_description":"Ask Ana."}', /^Ask Ana\.$/],
+])('a server that answers a sign-in with %s', async (_what, status, body, told) => {
+  const { url } = await serveOnLoopback((_request, response) => void response.writeHead(status).end(body))
+  await expect(signIn(() => expect.unreachable('No browser'), undefined, url)).rejects.toThrow(told)
 })

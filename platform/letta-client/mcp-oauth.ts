@@ -7,11 +7,12 @@ import {
   type OAuthClientProvider,
   type OAuthDiscoveryState,
 } from '@modelcontextprotocol/sdk/client/auth.js'
+import { OAuthError } from '@modelcontextprotocol/sdk/server/auth/errors.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { unlessAborted } from '../../ground/unless-aborted.ts'
 import type { ToolServerSignIn, ToolServerTokens } from './contract.ts'
-import { LettaError } from './errors.ts'
+import { LettaError, unreachedSentence } from './errors.ts'
 
 /** Signs in to a tool server: registers with its sign-in server, and waits until the browser comes back here. */
 export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): Promise<ToolServerTokens> {
@@ -27,6 +28,7 @@ export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): 
   const state = randomBytes(16).toString('base64url')
   const redirect = await listenForRedirect(state)
   let discovered: OAuthDiscoveryState | undefined
+  let hasPage = false
   const provider: OAuthClientProvider = {
     redirectUrl: redirect.url,
     clientMetadata: {
@@ -52,7 +54,10 @@ export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): 
     },
     saveCodeVerifier: verifier => save('verifier', verifier),
     codeVerifier: async () => (await load<string>('verifier'))!,
-    redirectToAuthorization: address => openBrowser(address.href),
+    redirectToAuthorization(address) {
+      hasPage = true
+      return openBrowser(address.href)
+    },
   }
   const fetchFn = (url: string | URL, init?: RequestInit) => fetch(url, { ...init, signal })
   try {
@@ -68,10 +73,23 @@ export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): 
       ...(client_secret && { client_secret }),
       ...(expires_in !== undefined && { expires_in }),
     }
+  } catch (error) {
+    signal?.throwIfAborted()
+    const unreached = unreachedSentence(error)
+    if (unreached) throw new LettaError(unreached, { cause: error })
+    throw hasPage || isExplained(error as Error) ? error : new LettaError(NO_SIGN_IN, { cause: error })
   } finally {
     redirect.close()
   }
 }
+
+const NO_SIGN_IN =
+  'This server has no sign-in for applications. If it gave you an access token or an API key, add it again with that.'
+
+/** Where a server that wants a key has no sign-in, the library only says what it couldn't read there. */
+const isExplained = (error: Error) =>
+  /^(?:Protected resource|HTTP 5)/.test(error.message) ||
+  (error instanceof OAuthError && !/^(?:$|HTTP \d+: Invalid)/.test(error.message))
 
 /** A refused request may name where the server is described, and the scope that it wants. */
 async function whatItAsksFor(serverUrl: string, fetchFn: FetchLike) {

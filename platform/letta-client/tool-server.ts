@@ -9,7 +9,7 @@ import { messageOf } from '../../ground/message-of.ts'
 import { unlessAborted } from '../../ground/unless-aborted.ts'
 import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions, ToolServerResult, ToolServerTool } from './contract.ts'
-import { LettaError, RefusedCallError, UndoneCallError } from './errors.ts'
+import { LettaError, RefusedCallError, UndoneCallError, unreachedSentence } from './errors.ts'
 import { ProgramTransport } from './program-transport.ts'
 import { callAnswer, errorAnswer, readableTools, resultOf, toolPage } from './tool-answers.ts'
 
@@ -220,11 +220,8 @@ function hasEndedSession(error: unknown, { transport }: Session): boolean {
 /** The cause of a failure often stands beside its words; whoever reads the words needs it there. */
 function withCause(error: Error, transport: Transport): Error {
   if (transport instanceof ProgramTransport) return transport.failure ?? refusalOf(error) ?? error
-  if (error instanceof TypeError && error.cause instanceof Error) {
-    const reason = error.cause.message || (error.cause as NodeJS.ErrnoException).code
-    const Failure = unreachedCode(error) ? UndoneCallError : LettaError
-    return new Failure(`The server couldn't be reached (${reason}).`, { cause: error })
-  }
+  const unreached = unreachedSentence(error)
+  if (unreached) return new (unreachedCode(error) ? UndoneCallError : LettaError)(unreached, { cause: error })
   const status = statusOf(error)
   if (status === undefined) return refusalOf(error) ?? error
   const Failure = status < 500 && status !== 408 ? UndoneCallError : LettaError
