@@ -99,6 +99,16 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await field.click()
   await page.keyboard.press('Control+v')
   await expect.poll(() => field.inputValue()).toBe('12. May: Tim\n3. June: Ana')
+  // Also together with the question.
+  await said('June: Ana').evaluate(end => {
+    const question = document.createTreeWalker(document.querySelector('[data-transcript]')!, NodeFilter.SHOW_TEXT)
+    while (!question.nextNode()!.nodeValue!.startsWith('!say Birthdays')) {}
+    getSelection()!.setBaseAndExtent(question.currentNode, 0, end, end.childNodes.length)
+  })
+  await page.keyboard.press('Control+c')
+  await field.fill('')
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => field.inputValue()).toMatch(/^!say Birthdays.*\s+Birthdays:\s+12\. May: Tim\n3\. June: Ana$/)
   // A line that is chosen whole takes nothing of the next.
   await said('Birthdays:').click({ clickCount: 3 })
   await page.keyboard.press('Control+c')

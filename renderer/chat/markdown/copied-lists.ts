@@ -15,6 +15,9 @@ export function copyWithNumbers(event: ClipboardEvent) {
   const list = within.nodeName === 'OL' || within.nodeName === 'UL' ? (within.cloneNode() as Element) : copy
   list.append(range.cloneContents())
   if (list !== copy) copy.append(list)
+  for (const unchosen of copy.querySelectorAll('.select-none')) unchosen.remove()
+  // Out of sight they have no words.
+  for (const stretch of copy.querySelectorAll('[data-stretch]')) stretch.removeAttribute('class')
   const copied = [...copy.querySelectorAll('li')]
   const numbers = items.map(numberOf)
   copied.forEach((item, place) => {
