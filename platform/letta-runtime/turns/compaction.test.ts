@@ -13,12 +13,13 @@ const transcript = (roles: string) =>
 
 test.each([
   { what: 'the last turns that fit', roles: 'uauaua', room: 500, running: 6, kept: 2 },
-  { what: 'the running turn, however long', roles: 'uauatatat', room: 150, running: 2, kept: 2 },
+  { what: 'the running turn whole', roles: 'uauatatat', room: 150, running: 2, most: 900, kept: 2 },
+  { what: 'its last steps when it leaves no room', roles: 'uauatatat', room: 450, running: 2, most: 600, kept: 5 },
   { what: 'the last steps of a turn that fills everything', roles: 'uatatatat', room: 450, running: 0, kept: 5 },
   { what: 'at least one step', roles: 'uatattt', room: 100, running: 0, kept: 3 },
   { what: 'nothing when nothing runs and all is too long', roles: 'uaua', room: 50, running: 4, kept: 4 },
-])('a summary leaves $what', ({ roles, room, running, kept }) => {
-  expect(firstKept(transcript(roles), room, running)).toBe(kept)
+])('a summary leaves $what', ({ roles, room, running, most, kept }) => {
+  expect(firstKept(transcript(roles), room, running, most)).toBe(kept)
 })
 
 test('an answer that had no end is summarised without its echo, and the summary has no thoughts', async () => {

@@ -68,9 +68,9 @@ export async function compact(
 }
 
 /**
- * Where the kept part begins: the last turns that fit into the room, and always the running one. When that one alone has
- * filled the context, its earlier steps go too; a call and its result stay together. `most`: what the last exchange may take
- * to stay beside the summary, since a question like "And the other one?" means its very words.
+ * Where the kept part begins: the last turns that fit into the room, and always the running one. When that one alone
+ * fills the context, its earlier steps go too; a call and its result stay together. `most`: what an exchange may take to stay
+ * whole beside the summary. So does the last one, since a question like "And the other one?" means its very words.
  */
 export function firstKept(messages: StoredMessage[], room: number, running: number, most = 0): number {
   let turn = messages.length
@@ -91,5 +91,6 @@ export function firstKept(messages: StoredMessage[], room: number, running: numb
     )
     if (last > 0 && estimateMessages(messages.slice(last, running)) <= most) whole = last
   }
-  return whole < 2 && running < messages.length - 1 ? step : whole
+  const isFull = whole < 2 || estimateMessages(messages.slice(running)) > most
+  return isFull && running < messages.length - 1 ? step : whole
 }
