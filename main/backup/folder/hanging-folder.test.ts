@@ -1,5 +1,5 @@
-import { close, closeSync, existsSync, readFileSync } from 'node:fs'
-import { access } from 'node:fs/promises'
+import { closeSync, existsSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { access, open, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
@@ -26,16 +26,18 @@ test('a network drive that hangs counts as away, and is asked no second time mea
   expect(await backups.getBackupSettingsInfo()).toMatchObject({ ready: true, missing: false })
 })
 
-test('a network drive that sends a file as it is closed holds up nobody, and the file is in its place afterwards', async () => {
+test('a drive that takes its time over a file holds up nobody, and the file is in its place afterwards', async () => {
   const path = join(temporaryFolder(), 'piece')
-  const sent = Promise.withResolvers<void>()
-  vi.mocked(close).mockImplementationOnce((file, done) => {
-    void sent.promise.then(() => closeSync(file)).then(() => done!(null))
-  })
+  const isReady = Promise.withResolvers<void>()
+  const { open: openAtOnce } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
+  vi.mocked(open).mockImplementationOnce((...how) => isReady.promise.then(() => openAtOnce(...how)))
+  for (const step of [openSync, writeFileSync, closeSync, renameSync]) vi.mocked(step).mockClear()
   const writing = writeAtomic(path, 'words')
-  await vi.waitFor(() => expect(close).toHaveBeenCalled())
+  await vi.waitFor(() => expect(open).toHaveBeenCalled())
   expect(existsSync(path)).toBe(false)
-  sent.resolve()
+  isReady.resolve()
   await writing
+  expect(rename).toHaveBeenCalledOnce()
+  for (const step of [openSync, writeFileSync, closeSync, renameSync]) expect(step).not.toHaveBeenCalled()
   expect(readFileSync(path, 'utf8')).toBe('words')
 })

@@ -1,13 +1,11 @@
 // How the files of a backup folder are written: whole or not at all, and readable by whoever may read the folder,
 // since on another computer that is another user.
-import { close, existsSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { promisify } from 'node:util'
 import { syncRecoveryDirectory, writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { errorCode, isMissing } from '../../../ground/error-code.ts'
-import { renamePatientlySync } from '../../../ground/files-in-use.ts'
-import { breathe } from '../../system/breathe.ts'
+import { renamePatiently } from '../../../ground/files-in-use.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
 
 export const indentedJson = (value: unknown) => JSON.stringify(value, null, 2)
@@ -24,23 +22,26 @@ export function namesIn(folder: string): string[] {
 
 /**
  * For pieces, snapshots and marks. Not flushed, so a slice only goes into the system's cache: what a power cut takes,
- * the next check finds and the next backup mends.
+ * the next check finds and the next backup mends. Each step may take minutes on a network drive that is out of reach or
+ * is sent the bytes only as the file is closed, so none is done on the main process' own thread.
  */
-export async function writeAtomic(path: string, content: string | AsyncIterable<Uint8Array>): Promise<void> {
-  mkdirSync(dirname(path), { recursive: true })
+export async function writeAtomic(
+  path: string,
+  content: string | AsyncIterable<Uint8Array> | Uint8Array[],
+): Promise<void> {
   const temporary = temporaryBeside(path)
-  const file = openSync(temporary, 'wx')
+  const file = await open(temporary, 'wx').catch(async error => {
+    if (!isMissing(error)) throw error
+    await mkdir(dirname(path), { recursive: true })
+    return open(temporary, 'wx')
+  })
   try {
     try {
-      for await (const slice of typeof content === 'string' ? [content] : content) {
-        writeFileSync(file, slice)
-        await breathe()
-      }
+      for await (const slice of typeof content === 'string' ? [content] : content) await file.writeFile(slice)
     } finally {
-      // A network drive sends the bytes only now, which may take minutes.
-      await promisify(close)(file)
+      await file.close()
     }
-    renamePatientlySync(temporary, path)
+    await renamePatiently(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

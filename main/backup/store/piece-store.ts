@@ -11,8 +11,11 @@ import { stampOf } from '../file-stamp.ts'
 import { freeNow } from '../free-now.ts'
 import { writeAtomic } from './folder-files.ts'
 import { type FolderKeys, markerPath, purposeKey } from './folder-keys.ts'
-import { SEAL_BYTES, sealInSlices, unsealFile } from './sealing.ts'
+import { SEAL_BYTES, seal, sealInSlices, unsealFile } from './sealing.ts'
 import { StoreMemory } from './store-memory.ts'
+
+/** Written in one go: of thousands of notes, each further step would be felt. */
+const SMALL_BYTES = 64 * 1024
 
 /** Trusts nothing that it remembers of the folder without a look: another computer may change it between two calls. */
 export class PieceStore {
@@ -58,7 +61,8 @@ export class PieceStore {
         () => false,
       ))
     if (!isIntact) {
-      await this.write(this.objectPath(hash), sealInSlices(this.key, plain))
+      const isSmall = plain.length < SMALL_BYTES
+      await this.write(this.objectPath(hash), isSmall ? [seal(this.key, plain)] : sealInSlices(this.key, plain))
       this.written.add(hash)
     }
     return { hash, written: !isIntact }
