@@ -168,6 +168,17 @@ describe('Ruror Oviva', () => {
     expect(await runtimes()).toEqual([])
   })
 
+  test('is entered once there is a network, when there was none at the start', async () => {
+    const { live, cloud, renew } = await cloudFixture(true)
+    renew(null)
+    await cloud.close()
+    await expect(live.connection.ensureClient()).rejects.toThrow()
+    const back = await startCloud({ port: Number(new URL(cloud.apiUrl).port) })
+    onTestFinished(back.close)
+    renew(back.createApiKey())
+    await eventually(() => expect(live.connection.getConnection().status).toBe('ready'))
+  })
+
   test('keeps this computer as a place for turns over a reconnect, not over a change', async () => {
     const { live, settings, serve } = await cloudFixture(true)
     settings.updateSettings({ reachableComputer: true, computerName: ' Desk ' })

@@ -35,8 +35,9 @@ import type { HigherRooms } from './higher-rooms.ts'
 
 /** When a runtime dies, its sockets close before it is known how it ended. */
 const LOSS_NEWS_MS = 1000
-/** A server of the person's own is tried again for as long as it is away. */
+/** A server of the person's own, or the network on the way to an account, is looked for as long as it is away. */
 const RETURN_MS = [500, 1000, 2000, 5000, 10_000]
+const NETWORK_ANSWER_MS = 5000
 const RUNTIME_END_MS = 10_000
 const CANCELLED = 'The runtime connection was cancelled.'
 const CONNECTION_RESTARTED =
@@ -243,6 +244,7 @@ export class BackendConnection {
       const isKnown = this.#returns > 0 && this.#state.status === 'error' && this.#state.error === told
       if (!isKnown) this.setConnection({ status: 'error', backend, error: told })
       if (backend === 'remote' && failure instanceof LettaConnectionError) this.#awaitReturn()
+      if (backend === 'cloud') void this.#awaitNetwork(this.#cloudAddress(config))
       throw failure
     } finally {
       cancelled.removeEventListener('abort', closeClient)
@@ -309,11 +311,23 @@ export class BackendConnection {
     })
   }
 
-  #awaitReturn(): void {
+  /** Often a laptop starts before it has found its network. What else keeps an account away isn't tried again. */
+  async #awaitNetwork(address: string, wasAway = false): Promise<void> {
+    const attempt = this.#connectionAttempt
+    const isThere = await fetch(address, { method: 'HEAD', signal: AbortSignal.timeout(NETWORK_ANSWER_MS) }).then(
+      () => true,
+      () => false,
+    )
+    if (this.#connectionAttempt !== attempt) return
+    if (!isThere) this.#awaitReturn(() => this.#awaitNetwork(address, true))
+    else if (wasAway) this.ensureClient().catch(() => {})
+  }
+
+  #awaitReturn(look: () => unknown = () => this.ensureClient().catch(() => {})): void {
     const wait = RETURN_MS[Math.min(this.#returns, RETURN_MS.length - 1)]!
     this.#returns += 1
     this.#cancelReturn()
-    this.#cancelReturn = this.#services.clock.after(wait, () => this.ensureClient().catch(() => {}))
+    this.#cancelReturn = this.#services.clock.after(wait, look)
   }
 
   /** The chats whose reply runs at another place and goes on without this runtime. */
