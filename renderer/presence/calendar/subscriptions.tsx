@@ -18,6 +18,9 @@ import { takeFocus } from '../../ui/take-focus.ts'
 import { useReading } from '../../ui/use-reading.ts'
 import { localTime } from './calendar-days.ts'
 
+/** They are refreshed also while nobody asks for it. */
+const READ_EVERY_MS = 15_000
+
 const LINK_HELP = {
   'Google:':
     'calendar.google.com → Settings → your calendar under "Settings for my calendars" → Integrate calendar → "Secret address in iCal format".',
@@ -34,7 +37,10 @@ function statusLine({ status, error, lastFetched, count }: CalendarSubscriptionV
 
 export function Subscriptions({ onChanged }: { onChanged: () => void }) {
   const bridge = useBridge()
-  const { value: list, read } = useReading('subscriptions', bridge.listCalendarSubscriptions, { alsoOffline: true })
+  const { value: list, read } = useReading('subscriptions', bridge.listCalendarSubscriptions, {
+    alsoOffline: true,
+    everyMs: () => READ_EVERY_MS,
+  })
   const [adding, setAdding] = useState(false)
   /** The one action that runs: "add", or a verb and a subscription's id. */
   const [running, setRunning] = useState<string | null>(null)
