@@ -189,4 +189,15 @@ test.each([
 
 test('what is waited for in vain may fail more often than what fails at once', () => {
   expect(timesMade(new Repeats(), 'sleep 4; test -f done', shellTool, '', true)).toBe(30)
+
+  const repeats = new Repeats()
+  const make = (command: string, isError: boolean, ms: number) => {
+    const next = { type: 'toolCall', id: command, name: 'Bash', arguments: { command } } as const
+    if (repeats.refusal(next, shellTool, {} as ToolContext)) return false
+    repeats.note(next, shellTool, { content: [], isError }, ms)
+    return true
+  }
+  let made = 0
+  while (make('test -f done', true, 10) && make('sleep 4', false, 4_000)) made++
+  expect(made).toBeGreaterThan(25)
 })

@@ -24,7 +24,7 @@ const TOLD = 20
 const MOST = 30
 /** A call that the person has denied counts as so many. */
 const DENIED = 10
-/** One that fails at once counts as so many. One that waits may fail for long. */
+/** One that fails at once counts as so many. What is waited for, in this call or in one between, may fail for long. */
 const FAILED = 3
 const AT_ONCE_MS = 1_000
 /** The same for text that an unknown tool may pass on to people. */
@@ -80,6 +80,8 @@ export class Repeats {
   private readonly sent = new Map<string, number>()
   /** Within calls, in ms. */
   private waited = 0
+  /** How much that was when a call last failed, by its words. */
+  private readonly failedAt = new Map<string, number>()
   private answer = 0
   /** Of the running answer: whether people have got a message since each of them was done. */
   private refusals: boolean[] = []
@@ -197,7 +199,9 @@ export class Repeats {
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
-    const failed = result.isError && ms !== undefined && ms < AT_ONCE_MS ? FAILED : 1
+    const waited = Math.max(ms ?? 0, this.waited - (this.failedAt.get(words) ?? this.waited))
+    if (result.isError) this.failedAt.set(words, this.waited)
+    const failed = result.isError && waited < AT_ONCE_MS ? FAILED : 1
     const times = this.timesOf(words) + (ms === undefined ? DENIED : failed) - 1
     this.again.set(words, times)
     return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
