@@ -2,6 +2,7 @@ import { screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
 import type { HistoryImportResult } from '../../bridge/requests/history-import.ts'
+import { sampleAgent, sampleSettings } from '../store/fixture/bridge.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { after, button, openScreen, press } from '../ui/fixture/screen.tsx'
 import { useLongWork } from '../ui/use-long-work.ts'
@@ -69,4 +70,21 @@ test('what an earlier page began is known to the next one', async () => {
     emit({ type: 'connection', state: { ...READY, work: [{ ...work, end: { ok: true, value: RESULT } }] } }),
   )
   expect(screen.getByRole('status').textContent).toBe('1,200 conversations imported for anna.')
+})
+
+test('a page that was loaded again during a handover shows the companion that took over', async () => {
+  const work = { request: 'confirmRecoveryHandover', agentId: null } as const
+  let agentId = 'anna'
+  const { emit, get } = await openScreen(<App open={false} />, {
+    getConnection: () => ({ ...READY, work: [work] }),
+    getSettings: () => sampleSettings({ agentId }),
+    listAgents: () => [sampleAgent('anna'), sampleAgent('copy')],
+    updateSettings: () => Promise.reject(new Error('A recovery is under way.')),
+  })
+  expect(get().agentId).toBe('anna')
+  agentId = 'copy'
+  await after(() =>
+    emit({ type: 'connection', state: { ...READY, work: [{ ...work, end: { ok: true, value: {} } }] } }),
+  )
+  expect(get().agentId).toBe('copy')
 })

@@ -31,8 +31,11 @@ export function longWorkActions({ get, set }: StoreTools): LongWorkActions {
 
     adoptWork(works) {
       for (const work of works) put({ progress: null, ...get().longWork[workKey(work)], ...work })
-      // It may have made a companion, of which nothing else tells.
-      if (works.some(({ end }) => end) && get().connection?.status === 'ready') void get().refreshAgents()
+      const ended = works.filter(({ end }) => end)
+      if (ended.length === 0 || get().connection?.status !== 'ready') return
+      // It may have made a companion or, as a handover, chosen one. Nothing else tells of that.
+      if (ended.some(({ request }) => request.endsWith('Handover'))) void get().followStoredSelection()
+      else void get().refreshAgents()
     },
 
     workProgressed(request, progress) {
