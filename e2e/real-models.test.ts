@@ -56,7 +56,7 @@ test('a companion thinks and uses a tool with one provider, and goes on with ano
   const { page } = application
   await application.openMainChat()
   await page.getByText('You have 42 seedlings.').waitFor()
-  await connect(/^Anthropic/, anthropic.url)
+  await connect(/^Claude API/, anthropic.url)
   await page.getByRole('combobox', { name: /^Model/ }).click()
   await page.getByRole('option', { name: /^Claude Sonnet 5\.5/ }).click()
   await say('And now?')

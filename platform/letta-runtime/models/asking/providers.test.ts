@@ -481,13 +481,13 @@ const FAILURES: [model: string, reply: Reply, error: string, kept?: string | und
   [
     'claude',
     messagesStream({ text: 'Well', end: 'refusal' }),
-    'Anthropic stopped the answer with its content filter: The model refused to complete the request.',
+    'Claude API stopped the answer with its content filter: The model refused to complete the request.',
     'Well',
   ],
   [
     'claude',
     json({ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }, 529, AGAIN),
-    'Anthropic failed: Overloaded.',
+    'Claude API failed: Overloaded.',
     undefined,
     4,
   ],

@@ -60,8 +60,9 @@ export const CATALOGUE: Provider[] = [
   },
   {
     id: 'anthropic',
-    display_name: 'Anthropic',
-    description: 'Claude models with your API key',
+    // Whoever looks for "claude" must not find the plan alone, which can't be used.
+    display_name: 'Claude API',
+    description: 'Models of Anthropic with your API key',
     fields: [key('sk-ant-…'), otherAddress],
     baseUrl: 'https://api.anthropic.com/v1',
   },
