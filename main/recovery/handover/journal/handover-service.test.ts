@@ -198,7 +198,9 @@ test('a token serves once, for a quarter of an hour after its inspection, and fo
   await running
   world.now = 0
   await expect(confirm(first.token, [])).rejects.toThrow('already consumed')
-  await expect(confirm(second.token, [])).rejects.toThrow('Resolve the existing handover before starting another')
+  await expect(confirm(second.token, [])).rejects.toThrow(
+    'Resolve the existing handover before starting another. To keep it, delete the companion that it put to rest',
+  )
   // With its source gone, it could never be taken back.
   world.isSourceGone = true
   await expect(confirm(second.token, ['channels'])).rejects.toThrow('Capability was not in the recovery preview')

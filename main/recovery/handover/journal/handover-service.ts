@@ -19,6 +19,9 @@ const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recor
 const PARTLY_ON =
   "The copy has taken over, but not all of its schedules and bots could be switched on. Switch them on there, or see why they don't start."
 
+const OTHER_STANDS =
+  'Resolve the existing handover before starting another. To keep it, delete the companion that it put to rest, whose backups stay. Else roll it back.'
+
 const ACTIONS: Record<HandoverJournal['direction'], HandoverAction[]> = {
   forward: ['fence-source', 'configure-target', 'select-target', 'enable-target'],
   rollback: ['fence-target', 'restore-source'],
@@ -110,7 +113,7 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     }
     for (const { receipt } of all.filter(isUnfinished)) {
       if (await adapter.isSourceGone(receipt)) continue
-      throw new Error('Resolve the existing handover before starting another')
+      throw new Error(OTHER_STANDS)
     }
     if (!approved.every(capability => journal.receipt.capabilities.includes(capability))) {
       throw new Error('Capability was not in the recovery preview')
