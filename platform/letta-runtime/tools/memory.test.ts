@@ -271,6 +271,13 @@ test('what the person saves at the same moment as their companion stays', async 
   await memoryTools[0]!.run({ path: 'ana.md' }, { ...later, memory: asRead })
   later.seen.asksWith(told(later.callId))
   await expect(rewrite.run({ path: 'ana.md', content: 'Ana sings.' }, later)).rejects.toThrow('as it is now')
+
+  // Its prompt still holds the note.
+  await memory.delete('ana.md', 'By hand')
+  await expect(rewrite.run({ path: 'ana.md', content: 'Ana sings.' }, context)).rejects.toThrow('deleted or renamed')
+  await memoryTools[1]!.run({ path: 'ana.md', text: 'Ana is back.' }, context)
+  await rewrite.run({ path: 'ana.md', delete: true }, { ...context, changedNotes: async () => [] })
+  await rewrite.run({ path: 'ana.md', content: 'Ana sings.' }, context)
 })
 
 test('the tool for skills names those that a companion has', async () => {

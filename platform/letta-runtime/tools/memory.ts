@@ -207,7 +207,7 @@ const rewrite: Tool = {
     if (!flag(input, 'delete')) {
       const content = text(input, 'content')
       const old = await existing(file, context)
-      if (old === null && isGone(file, context))
+      if (old === null && (await isGone(file, context)))
         throw new Error(
           `${await missing(file, context)} Somebody has deleted or renamed it since you saw it, and nothing was written. If a new one is wanted, make it with memory_insert.`,
         )

@@ -29,6 +29,7 @@ const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)
 
 export class SeenFiles {
   private readonly files = new Map<string, Seen>()
+  private readonly deleted = new Set<string>()
 
   /** `path` without links; `bytes`: those of the whole file, when they are at hand. */
   read(
@@ -78,8 +79,12 @@ export class SeenFiles {
 
   has = (path: string) => this.files.has(path)
 
-  forget(path: string): void {
+  /** Whether the model has deleted it itself, and nobody has made it anew since. */
+  hasDeleted = (path: string) => this.deleted.has(path)
+
+  wasDeleted(path: string): void {
     this.files.delete(path)
+    this.deleted.add(path)
   }
 
   state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'in part' | 'unknown' | 'changed' {
@@ -90,6 +95,7 @@ export class SeenFiles {
   }
 
   private keep(path: string, seen: Seen): void {
+    this.deleted.delete(path)
     this.files.delete(path)
     this.files.set(path, seen)
     if (this.files.size > MOST) this.files.delete(this.files.keys().next().value!)

@@ -36,11 +36,16 @@ export async function hasNews(file: string, text: string, context: ToolContext):
   return state === 'changed' || (state === 'unknown' && (await context.changedNotes()).includes(file))
 }
 
-/** Of a note that isn't there: whether somebody else has deleted or renamed it since the model had it before it. */
-export const isGone = (file: string, context: ToolContext) => context.seen.has(placeOf(file, context))
+/**
+ * Of a note that isn't there: whether somebody else has deleted or renamed it since the model had it before it. What it has
+ * deleted itself it may write again.
+ */
+export async function isGone(file: string, context: ToolContext): Promise<boolean> {
+  const path = placeOf(file, context)
+  return context.seen.has(path) || (!context.seen.hasDeleted(path) && (await context.changedNotes()).includes(file))
+}
 
-/** The model has deleted it itself, and may write it again. */
-export const deletedNote = (file: string, context: ToolContext) => context.seen.forget(placeOf(file, context))
+export const deletedNote = (file: string, context: ToolContext) => context.seen.wasDeleted(placeOf(file, context))
 
 /** `known`: how it was before; "whole" when the model has written all of it. */
 export async function changedNote(
