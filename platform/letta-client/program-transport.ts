@@ -3,6 +3,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
 import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
@@ -15,6 +16,8 @@ const STEP_MS = 1500
 /** The runtime takes no larger result. */
 const LARGEST_MESSAGE = 256 * 1024 * 1024
 const NEW_LINE = 0x0a
+/** In characters: a reason, and the trace of calls behind it. */
+const KEPT_COMPLAINT = 8192
 
 interface Program {
   command: string
@@ -33,6 +36,7 @@ export class ProgramTransport implements Transport {
   #unendedBytes = 0
   #child: ChildProcess | undefined
   #allRead: Promise<unknown> = Promise.resolve()
+  #complaint = ''
   #closing: Promise<void> | undefined
   #untie = () => {}
   /** Why the program is gone without having been asked to. */
@@ -46,17 +50,26 @@ export class ProgramTransport implements Transport {
     const { command, args, env } = this.#program
     const { child, untie } = spawnTied(command, args, {
       env: { ...getDefaultEnvironment(), ...env },
-      stdio: ['pipe', 'pipe', 'ignore'],
+      stdio: 'pipe',
     })
     this.#child = child
     this.#untie = untie
     this.#allRead = new Promise(resolve => child.once('close', resolve))
     for (const stream of [child.stdin!, child.stdout!]) stream.on('error', error => this.onerror?.(error))
     child.stdout!.on('data', chunk => this.#receive(chunk))
+    child.stderr!.setEncoding('utf8').on('data', text => {
+      this.#complaint = (this.#complaint + text).slice(-KEPT_COMPLAINT)
+    })
     child.on('error', error => this.#lost(error))
-    child.on('exit', (code, signal) =>
-      this.#lost(new Error(`The program ended by itself (${signal ?? `exit code ${code}`}).`)),
-    )
+    child.on('exit', (code, signal) => {
+      const ended = `The program ended by itself (${signal ?? `exit code ${code}`})`
+      const failure = new Error(`${ended}.`)
+      // What it said of that is read before anybody is told.
+      void this.#allRead.then(() => {
+        failure.message = `${ended}${reasonIn(this.#complaint)}`
+      })
+      this.#lost(failure)
+    })
     await once(child, 'spawn')
   }
 
@@ -106,5 +119,15 @@ export class ProgramTransport implements Transport {
     await endProcessTree(child, { inputMs: STEP_MS, politeMs: STEP_MS, forcedMs: STEP_MS })
     await Promise.race([this.#allRead, sleep(STEP_MS, undefined, { ref: false })])
     child.stdout!.destroy()
+    child.stderr!.destroy()
   }
+}
+
+/** The last error that a program named, or its last line; behind it Node and others print where that was. */
+function reasonIn(complaint: string): string {
+  const lines = stripVTControlCharacters(complaint)
+    .split('\n')
+    .filter(line => /^\S/.test(line) && !/^(?:[}\]]|Node\.js v)/.test(line))
+  const reason = lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ?? lines.at(-1)
+  return reason ? `: ${reason.trim()}` : '.'
 }

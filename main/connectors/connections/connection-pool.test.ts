@@ -1,8 +1,11 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { RefusedCallError } from '#letta-client'
 import { listProcesses, processExists } from '../../../ground/process-tree.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { AGENT, connectorsFixture, textOf, warnings } from '../fixture/connectors.ts'
 import { scriptedClient } from '../fixture/played-servers.ts'
 import { everythingLine, everythingOnTheWeb } from '../fixture/real-servers.ts'
@@ -101,6 +104,15 @@ test('a failure is told in words, and without what was sent', async () => {
   )
   expect(await failureOf({ commandLine: `"${process.execPath}" -e process.exit(3)` })).toBe(
     'The program ended by itself (exit code 3).',
+  )
+  const script = join(temporaryFolder(), 'server.mjs')
+  const program = `"${process.execPath}" "${script}"`
+  expect(await failureOf({ commandLine: program })).toMatch(
+    /^The program ended by itself \(exit code 1\): Error.*: Cannot find module/,
+  )
+  writeFileSync(script, "console.error('Set NOTES_FOLDER first, or sign in with OAuth.'); process.exitCode = 2")
+  expect(await failureOf({ commandLine: program })).toBe(
+    'The program ended by itself (exit code 2): Set NOTES_FOLDER first, or sign in with OAuth.',
   )
   expect(await failureOf({ url: 'http://127.0.0.1:4019' })).toMatch(/^The server couldn't be reached .*ECONNREFUSED/)
   const refusal = await failureOf({ url: `${url}/500` })

@@ -21,6 +21,8 @@ export class ConnectorFailure extends Error {}
 export function friendlyConnectorError(error: unknown, stored: StoredConnector, token?: string | null): string {
   const message = messageOf(error)
   if (error instanceof ConnectorFailure) return message
+  // Behind this stand the program's own words.
+  if (message.startsWith('The program ended by itself')) return shownText(message, stored, token)
   // The digits of a status also occur inside ports and ids.
   if (/(?<!\d)401(?!\d)|unauthori[sz]ed|invalid_token|oauth/i.test(message)) {
     // The card of one that is signed in has no other button. A sign-out during the connect leaves no token.
