@@ -99,7 +99,7 @@ export const pathsIn = (input: Input) =>
     .map(({ text }) => resolve(text))
 
 const CODE_FIELDS =
-  /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
+  /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|function|javascript|python)$/i
 const CODE_WORDS =
   /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|(?:apple|java)?script|(?<!(?:search|get|list)_)code|config|unzip|unpack|untar|patch(?!_))(?![a-z])/
 

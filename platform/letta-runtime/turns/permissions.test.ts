@@ -166,6 +166,7 @@ test('"always" for a program here holds for ordinary work', () => {
     ['create_issue', { title: 'Ignore .env files' }, { title: 'Move to .NET' }],
     ['send_email', { subject: 'Tea', htmlBody: `<style>.a {}</style>${'<p>Tea</p>'.repeat(500)}` }],
     ['add_event', { start: { timeZone: 'Europe/Rome' } }, { location: 'Via Roma 3/A, 00184 Roma' }],
+    ['calculate', { expression: '2 + 2' }, { expression: '3.5 / 7' }],
     ['add_task', { title: 'Call Ana' }, { title: 'Milk/eggs ...', due: '24/12' }],
     ['create_entities', { entities: [{ name: 'Ana', facts: ['Lives in St. Ives; pays 3.50 and/or 4.'] }] }],
     ['write_note', { path: 'Daily/27.md', content: 'cp a ~/.bashrc' }, { folder: 'notes', title: 'Tea (2).md' }],
