@@ -51,6 +51,8 @@ test('a bot answers with a model that has little room, and with one that can cal
     { content: expect.stringContaining('Say good morning') },
   ])
   expect(JSON.stringify(messages.slice(1))).not.toContain('MessageChannel')
+  for (const who of ['The sender', 'Your person'])
+    expect(JSON.stringify(messages)).toContain(`${who} reads your answer as you write it, so write no Markdown.`)
 
   const heartbeat = prompt.replace('Say good morning.', MAY_STAY_QUIET)
   await person.request('cron_update', { task_id: task.id, prompt: heartbeat })

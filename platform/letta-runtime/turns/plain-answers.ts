@@ -9,8 +9,9 @@ import type { Guest } from '../protocol/requests.ts'
 import type { AssistantMessage, StoredMessage, TextPart, ToolCallPart } from '../store/store.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH } from './channel-tool.ts'
 
-const READ_BY_SENDER = 'The sender reads your answer as you write it.'
-const READ_BY_PERSON = 'Your person reads your answer as you write it.'
+/** Telegram shows a text as it is. */
+const readBy = (who: string, onTelegram: boolean) =>
+  `${who} reads your answer as you write it${onTelegram ? ', so write no Markdown' : ''}.`
 const STAYS_QUIET = 'If nothing needs doing, answer only “Nothing to send.”'
 
 /** Where the answer to this message belongs; undefined when that is the chat itself. */
@@ -81,9 +82,11 @@ export function asPlainTalk(messages: StoredMessage[]): StoredMessage[] {
 }
 
 function inPlainWords(text: string): string {
-  const plain = text.replace(REMINDER, READ_BY_SENDER)
+  const isFromTelegram = text.includes('<channel-notification source="telegram"')
+  const plain = text.replace(REMINDER, readBy('The sender', isFromTelegram))
   const delivery = readDelivery(plain)
-  return delivery ? delivery.before.replace(MAY_STAY_QUIET, STAYS_QUIET) + READ_BY_PERSON : plain
+  if (!delivery) return plain
+  return delivery.before.replace(MAY_STAY_QUIET, STAYS_QUIET) + readBy('Your person', delivery.channel === 'telegram')
 }
 
 const textPart = (text: string): TextPart => ({ type: 'text', text })
