@@ -131,6 +131,13 @@ test('a failed connect says why', async () => {
     [{ name: 'B', transport: 'sse', url }, /401/],
     [{ name: 'C', transport: 'stdio', command: 'no-such-program', args: [] }, /spawn no-such-program ENOENT/],
   ]
+  for (const status of [200, 404]) {
+    const page = await serve((_request, response) =>
+      response.writeHead(status, { 'content-type': 'text/html' }).end('<html>'),
+    )
+    for (const transport of ['http', 'sse'] as const)
+      failures.push([{ name: 'Page', transport, url: page }, /^No tool server answers at this address\./])
+  }
   for (const [config, words] of failures) await expect(connectToolServer(config, options)).rejects.toThrow(words)
 })
 

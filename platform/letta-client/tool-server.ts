@@ -68,7 +68,9 @@ class ConnectedServer implements ToolServer {
     } catch (error) {
       await hangUp(client, transport).catch(() => {})
       signal?.throwIfAborted()
-      throw withCause(error as Error, transport)
+      throw isAstray(error, transport)
+        ? new LettaError(NOBODY_THERE, { cause: error })
+        : withCause(error as Error, transport)
     }
   }
 
@@ -215,6 +217,16 @@ function hasEndedSession(error: unknown, { transport }: Session): boolean {
   if (!(transport instanceof SSEClientTransport) && transport.sessionId === undefined) return false
   const status = statusOf(error)
   return status === 404 || (status === 400 && /session|not initialized/i.test(messageOf(error)))
+}
+
+const NOBODY_THERE = 'No tool server answers at this address. Check the address and the server type.'
+
+/** Many people copy the address of the server's page, or choose the other of the two ways to speak with it. */
+function isAstray(error: unknown, transport: Transport): boolean {
+  if (transport instanceof ProgramTransport || error instanceof McpError) return false
+  const status = statusOf(error)
+  const isOtherWay = status === 400 && transport instanceof SSEClientTransport
+  return status === 404 || status === 405 || isOtherWay || /content type/i.test(messageOf(error))
 }
 
 /** The cause of a failure often stands beside its words; whoever reads the words needs it there. */

@@ -75,7 +75,8 @@ test.each(['streamableHttp', 'sse'] as const)(
     const { pullPlug } = await server.restart()
     expect(textOf(await sum.call({ a: 2, b: 3 }))).toBe('The sum of 2 and 3 is 5.')
     pullPlug()
-    await expect(connectors.testConnector(id)).rejects.toThrow('ECONNREFUSED')
+    // On a busy computer the system takes a last connection for a server that is gone.
+    await eventually(() => expect(connectors.testConnector(id)).rejects.toThrow('ECONNREFUSED'))
     expect(textOf(await sum.call({ a: 2, b: 3 }))).toMatch(/^The call failed; nothing was done\. .*ECONNREFUSED/)
   },
 )
