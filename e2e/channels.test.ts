@@ -115,7 +115,7 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
     mention(plans, `Back ${round}`)
     await soon(() => server.textsIn(plans).at(-1)).toBe(`Back ${round}`)
   }
-  await see(/^Ana: @wren Hello/)
+  await see('Ada: Back 1')
   await openTile(/2 running bots/)
   await see('Channel service running · recovered after an unclean exit')
   expect([phone.textsIn(ana.id).length, phone.textsIn(bo.id), server.sent.length]).toEqual([7, [], 3])
