@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { placesFixture } from '../../execution/fixture/places.ts'
-import { isAnswered } from './released-chat.ts'
+import { endOfAnswer } from './released-chat.ts'
 
 test('a message is answered once its whole answer stands in the chat, whoever writes there', async () => {
   const { agentId, chatId, call, live } = await placesFixture()
@@ -10,7 +10,7 @@ test('a message is answered once its whole answer stands in the chat, whoever wr
     const body = { agent_id: agentId, messages }
     expect((await call('POST /v1/conversations/default/messages', body)).status).toBe(200)
   }
-  const is = (otid: string) => isAnswered(live, chatId, otid)
+  const is = async (otid: string) => (await endOfAnswer(live, chatId, otid)) !== null
   const done = [{ type: 'text', text: 'Done.' }]
   const toolCall = { type: 'toolCall', id: 'call', name: 'Bash', arguments: {} }
 

@@ -8,18 +8,27 @@ const NEVER_ARRIVED = 'Your message never reached Letta. Send it again.'
 const LOST_TRACK =
   'Tallowmere lost track of this reply, and nothing runs in this chat any more. The chat now shows what Letta holds; send your message again if nothing more appears.'
 
-/** Whether the whole answer to this message stands in the chat: one that goes on ends with a tool's call or its result. */
-export async function isAnswered(live: Live, conversationId: string, otid: string): Promise<boolean> {
+/**
+ * How the answer to this message ended, as the chat has it; null while it may go on: such a one ends with a tool's call or
+ * its result.
+ */
+export async function endOfAnswer(
+  live: Live,
+  conversationId: string,
+  otid: string,
+): Promise<{ error: string | undefined } | null> {
   const { messages } = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' })
   const asked = messages.findIndex(message => message.otid === otid)
   // After long work the message itself lies further back.
-  if (asked < 0 && messages.some(isWritten)) return false
+  if (asked < 0 && messages.some(isWritten)) return null
   const since = asked < 0 ? messages : messages.slice(0, asked)
   // Somebody may have written again.
   const answer = since.slice(since.findLastIndex(isWritten) + 1)
   const end = answer[0]
+  if (end?.message_type !== 'assistant_message') return null
+  if (end.error) return { error: end.error }
   // Some models go on talking after a call, in the same message.
-  return end?.message_type === 'assistant_message' && !answer.some(record => record.id === end.id && isCall(record))
+  return answer.some(record => record.id === end.id && isCall(record)) ? null : { error: undefined }
 }
 
 const isWritten = ({ message_type }: MessageRecord) => message_type === 'user_message'

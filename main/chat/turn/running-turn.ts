@@ -10,7 +10,7 @@ import type { AgentTool } from '../../tools/agent-tool.ts'
 import { LINE_LOST } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { noteLastReply, setActivity, settleApprovals, showFinalRows, showNewest } from './live-transcript.ts'
-import { isAnswered, tellReleased } from './released-chat.ts'
+import { endOfAnswer, tellReleased } from './released-chat.ts'
 
 const RESULT_GRACE_MS = 5000
 const BACKGROUND_CAP_MS = 6 * 60_000
@@ -147,11 +147,11 @@ export class RunningTurn implements Turn {
   }
 
   async endIfAnswered(): Promise<void> {
-    const isOver = await isAnswered(this.#road.live, this.conversationId, this.otid).catch(() => false)
+    const end = await endOfAnswer(this.#road.live, this.conversationId, this.otid).catch(() => null)
     // A companion that has moved by itself may go on where it is now.
-    if (!isOver || this.nativeTeleportPending) return
+    if (!end || this.nativeTeleportPending) return
     this.handoffBlocked = false
-    this.finish()
+    this.finish(end.error)
   }
 
   async release(): Promise<void> {

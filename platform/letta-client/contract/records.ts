@@ -54,6 +54,8 @@ export interface MessageRecord {
   /** The id that the sender gave the message. */
   otid?: string | null
   content?: string | MessagePart[] | null
+  /** Why an answer broke off; at its end. */
+  error?: string
   reasoning?: string | null
   tool_call?: ToolCallRecord | null
   tool_calls?: ToolCallRecord[] | null

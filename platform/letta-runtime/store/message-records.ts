@@ -47,7 +47,7 @@ export function messageRecords(
   // Else what broke off would read as a whole answer once its failure is no longer shown.
   else if (message.errorMessage) {
     const content = records.length > 0 ? INCOMPLETE : UNANSWERED
-    records.push(record(message.content.length, 'assistant_message', { content }))
+    records.push(record(message.content.length, 'assistant_message', { content, error: message.errorMessage }))
   }
   return records.length > 0 ? records : [record(0, 'assistant_message', { content: '' })]
 }

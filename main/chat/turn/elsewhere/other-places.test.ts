@@ -129,17 +129,20 @@ test('a reply outlives the moment in which its computer is offline', async () =>
   await passUntil(() => expect(said()).toEqual(['Halfmore.']), 50)
 })
 
-test('a reply that ended while its line was lost is over once its answer stands in the chat', async () => {
+test.each([
+  ['!say more.', undefined],
+  ['!fail No credit', 'No credit'],
+])('a reply that ended while its line was lost is over once its answer stands in the chat: %s', async (rest, error) => {
   const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil, hold } = await placesFixture()
   const desk = await computer()
   await move(desk.placeId)
   const { line, letGo } = hold()
-  sent(await send(agentId, `!say Half\n${line}\n!say more.`))
+  sent(await send(agentId, `!say Half\n${line}\n${rest}`))
   await passUntil(() => expect(said()).toEqual(['Half']), 50)
   cloud.dropComputer(desk.deviceId)
   letGo()
   await passUntil(() => expect(eventsOf('turn.finished')).toHaveLength(1), 50)
-  expect([eventsOf('turn.finished')[0]?.error, live.isHeld(chatId)]).toEqual([undefined, false])
+  expect([eventsOf('turn.finished')[0]?.error, live.isHeld(chatId)]).toEqual([error, false])
   sent(await send(agentId, '!say Next.'))
 })
 
