@@ -41,7 +41,10 @@ export class RefusedCallError extends UndoneCallError {
 /** A failed `fetch` says why only in its cause; nothing for any other failure. */
 export function unreachedSentence(error: unknown): string | undefined {
   if (!(error instanceof TypeError && error.cause instanceof Error)) return undefined
-  const reason = error.cause.message || (error.cause as NodeJS.ErrnoException).code
+  const { message, code = '' } = error.cause as NodeJS.ErrnoException
+  // Behind a semicolon Node gives advice to programmers.
+  const reason =
+    code === 'ERR_SSL_WRONG_VERSION_NUMBER' ? 'it takes http://, not https://' : message.split(';')[0] || code
   return `The server couldn't be reached (${reason}).`
 }
 

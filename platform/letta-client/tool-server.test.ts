@@ -129,6 +129,7 @@ test('a failed connect says why', async () => {
   const failures: [ToolServerConfig, RegExp][] = [
     [{ name: 'A', transport: 'http', url }, /401.*Who are you/],
     [{ name: 'B', transport: 'sse', url }, /401/],
+    [{ name: 'TLS', transport: 'http', url: url.replace('http', 'https') }, /it takes http:\/\/, not https:\/\//],
     [{ name: 'C', transport: 'stdio', command: 'no-such-program', args: [] }, /spawn no-such-program ENOENT/],
   ]
   for (const status of [200, 404]) {
