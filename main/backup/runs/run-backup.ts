@@ -7,6 +7,7 @@ import type { BackupConfig } from '../../settings/stored-settings.ts'
 import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { collectSnapshot } from '../capture/collect-snapshot.ts'
 import type { BackupStore } from '../store/backup-store.ts'
+import { FOLDER_GONE } from '../store/piece-store.ts'
 import { companionFolderName, notesOf, type SnapshotHeader } from '../store/snapshot-format.ts'
 import { StoreMemory } from '../store/store-memory.ts'
 import { bindCapture, type CompanionReaders } from './bound-capture.ts'
@@ -170,6 +171,7 @@ function isFullDue({ lastFull }: BackupConfig, agentId: string): boolean {
 async function readBack(store: BackupStore, { agentId, id }: SnapshotHeader, log: string, signal: AbortSignal) {
   const { ok, missing, corrupt } = await store.verify(agentId, id, { signal })
   if (ok) return
+  if (!store.isThere()) throw new BackupError(FOLDER_GONE)
   const message = `The new backup didn't check out (${missing.length} piece(s) missing, ${corrupt.length} damaged). Older backups were kept; try again.`
   console.warn(`${log} ${message}`)
   throw new BackupError(message)

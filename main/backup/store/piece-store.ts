@@ -14,6 +14,8 @@ import { type FolderKeys, markerPath, purposeKey } from './folder-keys.ts'
 import { SEAL_BYTES, seal, sealInSlices, unsealFile } from './sealing.ts'
 import { StoreMemory } from './store-memory.ts'
 
+export const FOLDER_GONE = "The backup folder isn't there any more."
+
 /** Written in one go: of thousands of notes, each further step would be felt. */
 const SMALL_BYTES = 64 * 1024
 
@@ -68,12 +70,14 @@ export class PieceStore {
     return { hash, written: !isIntact }
   }
 
-  /**
-   * Never makes the folder anew: where its drive was pulled out, that would fill the computer's own disk. The place of
-   * the drive may still be there, so the folder is known by its marker.
-   */
+  /** The place of a drive that was pulled out may still be there, so the folder is known by its marker. */
+  isThere(): boolean {
+    return existsSync(markerPath(this.root))
+  }
+
+  /** Never makes the folder anew: where its drive was pulled out, that would fill the computer's own disk. */
   protected async write(path: string, content: Parameters<typeof writeAtomic>[1]): Promise<void> {
-    if (!existsSync(markerPath(this.root))) throw new BackupError("The backup folder isn't there any more.")
+    if (!this.isThere()) throw new BackupError(FOLDER_GONE)
     await writeAtomic(path, content)
   }
 

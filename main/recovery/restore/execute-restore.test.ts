@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { AppEvent } from '../../../bridge/events.ts'
 import { AGENT, newStore, plantSnapshot } from '../../backup/fixture/store.ts'
@@ -69,6 +70,12 @@ test('a full disk is called that', async () => {
   const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
   const { execute } = await previewed({ finalizeRecovery: fails(full) })
   expect((await execute()).error).toBe('The disk is full. Free some space, then try again.')
+})
+
+test('a drive that is pulled out meanwhile is no backup that lacks pieces', async () => {
+  const { store, execute } = await previewed({})
+  rmSync(store.root, { recursive: true })
+  expect(await execute()).toMatchObject({ ok: false, error: "The backup folder isn't there any more." })
 })
 
 test('staging that stays is told, and spoils no success', async () => {

@@ -6,6 +6,7 @@ import { Refusal, reasonOf } from '../../../bridge/refusal.ts'
 import { DISK_FULL, isDiskFull } from '../../../ground/error-code.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
+import { FOLDER_GONE } from '../../backup/store/piece-store.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { passingWork } from '../passing-work.ts'
 import { carryChatsOver } from './carry-chats.ts'
@@ -49,6 +50,8 @@ export async function executeRestore(
     Object.assign(result, { ok: true, contextCoverage, gitAncestry, restoredParts, activeContextRehydrated })
   } catch (error) {
     recordFailure(result, error, run?.prepared)
+    // A drive that was pulled out isn't a backup that lacks pieces.
+    if (!store.isThere()) result.error = FOLDER_GONE
     if (madeNothing(result)) {
       releasePin(store, result)
       if (offer) offerAgain(token, offer)
