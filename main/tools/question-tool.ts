@@ -1,8 +1,7 @@
 // Lets a companion put a few multiple-choice questions to the person and go on with the answers.
 import { type PermissionAnswer, UNANSWERED } from '#letta-client'
+import { QUESTION_TOOL_NAME, withAnswers } from '../../ground/question-answers.ts'
 import { type AgentTool, errorResult, textResult } from './agent-tool.ts'
-
-export const QUESTION_TOOL_NAME = 'ask_user_question'
 
 /** Denies a question with whose reply the person's line was lost. The reply itself may go on. */
 export const LINE_LOST = 'The connection was lost.'
@@ -99,5 +98,5 @@ function answerText(questions: Question[], answer: PermissionAnswer): string {
     const given = Object.hasOwn(answers, question) ? answers[question] : undefined
     return [`- ${question}`, `  Answer: ${(typeof given === 'string' && given.trim()) || '(no answer)'}`]
   })
-  return ['The user answered:', ...lines].join('\n')
+  return withAnswers(lines.join('\n'))
 }

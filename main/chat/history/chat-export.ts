@@ -1,5 +1,6 @@
 import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
+import { answersIn } from '../../../ground/question-answers.ts'
 import { sentWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import { shownTitle } from '../conversation-summary.ts'
@@ -61,6 +62,8 @@ function linesOf(row: ChatRow, agentName: string): string[] {
     case 'tool_call': {
       const { toolName, toolInput, result } = row
       const sent = sentWords(toolName, toolInput)
+      const answers = answersIn(toolName, result?.content ?? '')
+      if (answers) return ['**You:**', '', answers]
       if (!sent) return [`*${agentName} used ${toolName}${result?.isError ? ' (failed)' : ''}.*`]
       // After a failure it may have arrived all the same.
       const doubt = result?.isError ? ' (unconfirmed)' : ''

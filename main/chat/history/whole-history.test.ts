@@ -77,6 +77,14 @@ test("an export doesn't give other people's words as the person's own, and tells
   expect(markdown).toMatch(/\*\*Automatic message:\*\*\s+TALLOWMERE_CALENDAR_REMINDER.*\(No answer came\.\)\*\n$/s)
 })
 
+test('what the person answers to a question is found and written down', async () => {
+  const { live, garden, say, search } = await spokenTo()
+  await say(garden, '!call ask_user_question {} => The user answered:\\n- Which bird?\\n  Answer: The heron')
+  const answer = '- Which bird?\n  Answer: The heron'
+  expect((await search('Which bird')).map(({ text }) => text)).toContain(answer)
+  expect((await conversationMarkdown(live, garden)).markdown).toContain(`**You:**\n\n${answer}\n`)
+})
+
 test('a chat is written down from its first word to its last', async () => {
   const { live, agentId, garden, say } = await spokenTo()
   await listAgents(live)

@@ -1,5 +1,6 @@
 import { fieldsOf } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
+import { answersIn } from '../../../ground/question-answers.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
 import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
 import { sentWords } from '../../../ground/sent-words.ts'
@@ -45,7 +46,7 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
     // A summary only repeats what its messages say.
     if (entry.type === 'compaction' || seen.has(entry.message.id)) continue
     seen.add(entry.message.id)
-    for (const record of messageRecords(entry.message, localRecordId).map(asSaid).reverse()) {
+    for (const record of spokenRecords(entry.message).reverse()) {
       const text = searchedText(record)
       const look = match.look(text)
       if (!look) continue
@@ -69,6 +70,13 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
 function askedBy(message: StoredMessage): string | null {
   if (message.role === 'user') return senderOf(textOf(message.content)) || (holdsStrangers(message) ? A_STRANGER : '')
   return holdsStrangers(message) ? A_STRANGER : null
+}
+
+/** Answers to a question were said like any other words. */
+function spokenRecords(message: StoredMessage): MessageRecord[] {
+  const records = messageRecords(message, localRecordId).map(asSaid)
+  const answers = message.role === 'toolResult' && answersIn(message.toolName, textOf(message.content))
+  return answers ? records.map(record => ({ ...record, message_type: 'user_message', content: answers })) : records
 }
 
 /** A message that was sent through a bot was said like any other. */

@@ -2,6 +2,7 @@
 // which stays idle.
 
 import { DREAM_PREFIX, isDream } from '../../../ground/dream-commit.ts'
+import { answersIn } from '../../../ground/question-answers.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
 import { sentWords } from '../../../ground/sent-words.ts'
 import type { Connection } from '../audience.ts'
@@ -179,8 +180,12 @@ const withoutQuotes = (text: string) =>
 /** What is "tomorrow" in a message is read days later. */
 const speakerOf = (message: StoredMessage) => {
   if (message.metadata?.compaction) return 'Summary of earlier messages'
-  return message.role === 'user' ? `Person, ${localTime(writtenAt(message))}` : 'You'
+  return message.role !== 'assistant' ? `Person, ${localTime(writtenAt(message))}` : 'You'
 }
+
+/** Of what tools give back, only the person's answers to a question are anybody's words. */
+const isSaid = (message: StoredMessage) =>
+  message.role !== 'toolResult' || answersIn(message.toolName, plainText(message)) !== null
 
 /** With what the companion said on Telegram or Discord, which stands in its calls. */
 function wordsOf(message: StoredMessage): string {
@@ -212,9 +217,9 @@ async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Read
           turn = id
           isOthers = isGuest !== undefined && isGuest !== (senderOf(textOf(message.content)) !== '')
         }
-        if (index < first || isOthers || role === 'toolResult' || !readable.has(message)) continue
+        if (index < first || isOthers || !isSaid(message) || !readable.has(message)) continue
         const words = withoutQuotes(withoutReminders(wordsOf(message)))
-        const spoken = role === 'user' ? words : withoutEcho(words)
+        const spoken = role === 'assistant' ? withoutEcho(words) : words
         const text = shortenedText(`${speakerOf(message)}: ${spoken}`, longest)
         if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, text })
       }
@@ -231,7 +236,7 @@ async function saidFrom(store: Store, chat: Scope, messageId: string): Promise<S
   const said: StoredMessage[] = []
   for await (const message of store.messagesFrom(chat, messageId)) {
     if (message.role === 'user') said.push({ ...message, content: textOf(message.content) })
-    else if (message.role === 'assistant' || holdsStrangers(message)) said.push(message)
+    else if (isSaid(message) || holdsStrangers(message)) said.push(message)
   }
   return said
 }

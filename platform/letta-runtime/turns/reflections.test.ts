@@ -241,14 +241,19 @@ test('a companion has one reflection at a time, and the next reads what was said
   expect(Math.max(...atOnce)).toBe(1)
 })
 
-test('a reflection reads what the companion said on Telegram', async () => {
-  const input = { channel: 'telegram', message: 'Which boat?' }
-  const { client, chat, asked } = await companion(({ messages }) =>
-    JSON.stringify(messages.at(-1)).includes('Ask Ana') ? { tool: 'MessageChannel', input } : 'Noted.',
+test('a reflection reads what was said through tools: on Telegram, and in answer to a question', async () => {
+  const { client, asked, settings } = await companion(() => 'Noted.')
+  const chat = await client.newChat({ execution_settings: { model: 'built-in/companion' } })
+  await client.say(
+    chat,
+    `!call MessageChannel {"channel":"telegram","message":"Which boat?"} => Taken
+    !call ask_user_question {} => The user answered:\\n- And which day?\\n  Answer: Monday`.replace(/^ +/gm, ''),
   )
-  await client.say(chat, 'Ask Ana')
+  await client.open(chat, settings)
   await client.ask('execute_command', { runtime: chat, command_id: 'dream', args: '' })
-  expect(textOf(asked.find(isReflection)!)).toContain('You: Which boat?')
+  const read = textOf(asked.find(isReflection)!)
+  expect(read).toContain('You: Which boat?')
+  expect(read).toMatch(/Person, [^>]*: The user answered:.*> - And which day\?/)
 })
 
 test('a reflection reads what was summarised and what was stopped, and what others say apart', async () => {
