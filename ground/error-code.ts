@@ -7,10 +7,10 @@ const NEVER_LEFT = ['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'ENETUNREACH', 'EH
 
 /** The code of a failed `fetch` that never reached anybody; after every other failure it may have. */
 export function unreachedCode(failure: unknown): string | undefined {
-  const { code, cause } = (failure ?? {}) as { code?: unknown; cause?: { code?: unknown; errors?: unknown[] } }
+  const { cause } = (failure ?? {}) as { cause?: unknown }
+  const { code, errors } = (errorCode(cause) ? cause : (failure ?? {})) as { code?: string; errors?: unknown[] }
   // Only a server with several addresses has a list of errors: none of them took the connection.
-  if (cause?.errors && typeof cause.code === 'string') return cause.code
-  return NEVER_LEFT.find(name => name === (cause?.code ?? code))
+  return errors || NEVER_LEFT.some(name => name === code) ? code : undefined
 }
 
 /** For a file that may not be there: `readFile(path, 'utf8').catch(nullWhenMissing)`. */

@@ -38,7 +38,8 @@ async function startFullServer() {
 test.skipIf(process.platform !== 'linux')('a connection comes about on a slow line too', async () => {
   const { server, open } = await startFullServer()
   const failure = await open({ autoSelectFamilyAttemptTimeout: 10 }).catch(error => error)
-  expect(unreachedCode(new TypeError('fetch failed', { cause: failure }))).toBe('ETIMEDOUT')
+  for (const told of [failure, new TypeError('fetch failed', { cause: failure })])
+    expect(unreachedCode(told)).toBe('ETIMEDOUT')
   const opened = open()
   setTimeout(() => server.kill('SIGCONT'), 400)
   await opened
