@@ -174,6 +174,14 @@ test.each([
   expect(bounds(from, last, allDay)).toEqual(bounds(to, until, allDay))
 })
 
+test('an event keeps its start as it is written when a companion gives the same one again', async () => {
+  const { call, add, written } = sharedCalendar()
+  const { id } = add('Tea', '2026-10-15T15:00:00+02:00', { reminderMinutes: 15 })
+  const [, start] = /· (\S+) ·/.exec(await call('list'))!
+  await call('update', { id, revision: 1, title: 'Green tea', start })
+  expect(written().events).toMatchObject([{ title: 'Green tea', start: '2026-10-15T15:00:00+02:00' }])
+})
+
 test('what a companion plans on the person’s clock keeps its moment when the computer travels', async () => {
   const { call, written } = sharedCalendar()
   await call('add', { title: 'Call', start: '2027-04-10T10:00', end: '2027-04-10T10:30' })
