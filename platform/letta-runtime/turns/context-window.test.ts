@@ -375,6 +375,22 @@ test('where a server counts nothing, thoughts that no model reads again take no 
   expect((await taken()) - before).toBeLessThan(1_000)
 })
 
+test('where a server counts nothing, every answer has its room beside instructions and tools', async () => {
+  const size = 4_096
+  const left: number[] = []
+  const { client, chatWith } = await connected('llama-cpp', '', {
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: size } }),
+    '/chat/completions'(asked) {
+      left.push(size - tokensOf(asked))
+      return says(isSummary(asked) ? 'We talked.' : words(asked.body.messages.length < 3 ? 1_000 : 100))
+    },
+  })
+  const chat = await chatWith('small')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { system: 'I am Fern.\n\n'.repeat(400) } })
+  for (let turn = 1; turn <= 14; turn++) await client.say(chat, turn === 1 ? 'A long answer' : words(50))
+  expect(Math.min(...left)).toBeGreaterThan(size / 8)
+})
+
 test('a server that doesn’t tell its size shows with a longer answer that it was given more', async () => {
   const server = { size: 4_096 }
   const longer = (asked: Asked) => {

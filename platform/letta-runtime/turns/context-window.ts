@@ -167,17 +167,31 @@ export class ContextRoom {
   /** In tokens: another answer, with thoughts as long as any before, still has its room. */
   private get full(): number {
     const { size } = this
-    const answers = this.messages.map(message => (message.role === 'assistant' && Number(message.usage?.output)) || 0)
+    const answers = this.messages.map(message =>
+      message.role === 'assistant' ? Number(message.usage?.output) || estimateMessages([message]) : 0,
+    )
     return Math.max(size * SOON_FULL, Math.min(size * FULL, size - Math.max(0, ...answers)))
   }
 
   /** In tokens, as the model last counted them, and a guess for what came after. */
   private get taken(): number {
     const { messages, lastCount } = this
-    if (!lastCount) return estimateMessages(messages)
+    if (!lastCount) return estimateMessages(messages) + (this.isUncounted ? this.fixed : 0)
     // Instructions and tools may be others by now.
     const { read, fixed, index } = lastCount
     return read + (this.fixed - fixed) * this.rate + estimateMessages(messages.slice(index))
+  }
+
+  /** Whether this model has answered, and its server doesn't say how much it had read. */
+  private get isUncounted(): boolean {
+    const { provider, name } = this.exchange.model
+    return this.messages.some(
+      message =>
+        message.role === 'assistant' &&
+        message.provider === provider &&
+        message.model === name &&
+        !Number(message.usage?.input),
+    )
   }
 
   /** The model's tokens for one of ours, as its last answer has shown. */
