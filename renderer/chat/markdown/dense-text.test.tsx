@@ -1,4 +1,4 @@
-import { cleanup } from '@testing-library/react'
+import { cleanup, waitFor } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { showInChat } from '../shown-chat.fixture.tsx'
 import { beforeTooMany, isTooDense } from './dense-text.ts'
@@ -19,6 +19,13 @@ test.each(['*_', 'a\n=\n', '-  ', '> ', '>\n\n1. - ', '```\n', '>> a\n\n', '<div
     }
   },
 )
+
+test('code is coloured, but not a long page of data that the window would wait for', async () => {
+  const code = (lines: number) => `\`\`\`json\n${'{"tea": [1, "green"]},\n'.repeat(lines)}\`\`\``
+  const { view } = await showInChat(<MDContent said text={`${code(10)}\n\n${code(3000)}`} />)
+  const coloured = () => [...view.container.querySelectorAll('code')].map(block => block.childElementCount > 0)
+  await waitFor(() => expect(coloured()).toEqual([true, false]))
+})
 
 test('one long row of a table makes no other long', async () => {
   const { view } = await showInChat(<MDContent text={`|a|\n|-|\n${'|'.repeat(100)}\n${'|b|\n'.repeat(100)}`} />)

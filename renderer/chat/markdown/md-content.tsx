@@ -32,6 +32,9 @@ import { goToPlace } from './text-places.ts'
 /** Colouring a code block that is still being written costs more with each of its lines. */
 const COLOURED_WHILE_OPEN = 4000
 
+/** Each word of a longer one would get an element of its own, and the window waits for them all. */
+const MOST_COLOURED = 30_000
+
 interface MDContentProps {
   text: string
   /** False where reading must fetch nothing at all. */
@@ -59,7 +62,7 @@ export const MDContent = memo(function MDContent({ text, allowImages = true, sai
           sources={sourcesFor(piece, sources)}
           allowImages={allowImages}
           said={said}
-          plainCode={open && place === pieces.length - 1 && piece.length > COLOURED_WHILE_OPEN}
+          plainCode={piece.length > (open && place === pieces.length - 1 ? COLOURED_WHILE_OPEN : MOST_COLOURED)}
           spent={spent}
         />
       ))}
