@@ -78,8 +78,12 @@ test('each failure is told in its own words, and the last good copy stays', asyn
     expect(view()).toEqual({ ...added, status: 'error', error })
   }
   const save = vi.spyOn(file, 'save')
-  expect(await subscriptions.refreshAllSubscriptions()).toBe(false)
+  await subscriptions.refreshUnreached()
   expect(save).not.toHaveBeenCalled()
+  host.answer = (_, response) => response.end(FEED)
+  for (let round = 0; round < 2; round++) await subscriptions.refreshUnreached()
+  expect(view()).toMatchObject({ status: 'ok' })
+  expect(save).toHaveBeenCalledOnce()
   keyring.state = 'locked'
   await subscriptions.refreshSubscription(added.id)
   expect(view()?.error).toBe("The saved link can't be read on this computer. Add it again.")

@@ -56,10 +56,14 @@ export class Subscriptions {
     return this.#refresh([id])
   }
 
-  /** False while a server can't be reached: the network may only be a moment late. */
-  async refreshAllSubscriptions(): Promise<boolean> {
-    await this.#refresh(this.#file.load().subscriptions.map(({ id }) => id))
-    return !this.#file.load().subscriptions.some(({ error }) => error === UNREACHED)
+  async refreshAllSubscriptions(): Promise<void> {
+    return this.#refresh(this.#file.load().subscriptions.map(({ id }) => id))
+  }
+
+  /** After the computer's start or its sleep the network is often late. */
+  async refreshUnreached(): Promise<void> {
+    const unreached = this.#file.load().subscriptions.filter(({ error }) => error === UNREACHED)
+    return this.#refresh(unreached.map(({ id }) => id))
   }
 
   /** Writes the calendar once for all of them: it holds the events of each. */

@@ -11,11 +11,12 @@ function reminding() {
   const { clock } = fixture
   const shown: string[] = []
   const sendToAgent = vi.fn(async (_agentId: string, _text: string) => {})
-  const refreshAllSubscriptions = vi.fn(async () => true)
+  const refreshAllSubscriptions = vi.fn(async () => {})
+  const refreshUnreached = vi.fn(async () => {})
   fixture.calendar.setCalendarAccess('wren', true)
 
   function start(file = fixture.file) {
-    const reminders = new Reminders(file, { refreshAllSubscriptions }, clock)
+    const reminders = new Reminders(file, { refreshAllSubscriptions, refreshUnreached }, clock)
     reminders.startCalendar({ notify: ({ title, body }) => shown.push(`${title}: ${body}`), sendToAgent })
     return reminders
   }
@@ -30,6 +31,7 @@ function reminding() {
     start,
     sendToAgent,
     refreshAllSubscriptions,
+    refreshUnreached,
     sleepUntil,
     shown,
     tea: (more = {}) => fixture.add('Tea', '2026-10-14T15:00', { reminderMinutes: 15, remindAgentId: 'wren', ...more }),
@@ -115,13 +117,11 @@ test('a companion that cannot be told is tried four times, and the person hears 
   expect(refreshAllSubscriptions).toHaveBeenCalledTimes(3)
 })
 
-test('calendars that can’t be reached when the computer starts are soon asked again', async () => {
-  const { run, refreshAllSubscriptions } = reminding()
-  refreshAllSubscriptions.mockResolvedValueOnce(false)
-  await run(2 * MINUTE)
-  expect(refreshAllSubscriptions).toHaveBeenCalledTimes(2)
-  await run(5 * MINUTE)
-  expect(refreshAllSubscriptions).toHaveBeenCalledTimes(2)
+test('only calendars that couldn’t be reached are asked again before ten minutes have passed', async () => {
+  const { run, refreshAllSubscriptions, refreshUnreached } = reminding()
+  await run(10 * MINUTE)
+  expect(refreshAllSubscriptions).toHaveBeenCalledOnce()
+  expect(refreshUnreached).toHaveBeenCalledTimes(20)
 })
 
 test('all are shown and recorded before a companion is waited for, and what changes meanwhile stands', async () => {

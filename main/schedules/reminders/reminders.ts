@@ -11,8 +11,6 @@ import { missedNotice, type Notice, reminderNote, reminderNotice } from './remin
 
 const TICK_MS = 30_000
 const REFRESH_MS = 10 * 60_000
-/** After the computer's start or its sleep the network is often late. */
-const REACH_AGAIN_MS = 60_000
 const AGENT_TRIES = 4
 /** After the first, second and third failed attempt. */
 const AGENT_RETRY_GAPS_MS = [0, 2 * 60_000, 5 * 60_000]
@@ -24,7 +22,7 @@ export interface ReminderWays {
   sendToAgent(agentId: string, text: string): Promise<void>
 }
 
-type Feeds = Pick<Subscriptions, 'refreshAllSubscriptions'>
+type Feeds = Pick<Subscriptions, 'refreshAllSubscriptions' | 'refreshUnreached'>
 
 export class Reminders {
   readonly #file: CalendarFile
@@ -74,22 +72,17 @@ export class Reminders {
     // A busy companion is waited for, and the person's other reminders aren't to come late for that.
     if (this.#isTicking) return void this.#showDue(this.#ways!, this.#clock.now())
     this.#isTicking = true
-    // A clock that was set back mustn't keep the feeds waiting until it has caught up.
-    if (Math.abs(this.#clock.now() - this.#refreshedAt) > REFRESH_MS) this.#refreshFeeds()
+    this.#refreshFeeds(this.#clock.now())
     await this.checkRemindersNow()
     this.#isTicking = false
   }
 
-  #refreshFeeds(): void {
-    const now = this.#clock.now()
-    this.#refreshedAt = now
-    const tryAgain = () => {
-      this.#refreshedAt = now + REACH_AGAIN_MS - REFRESH_MS
-    }
-    this.#feeds.refreshAllSubscriptions().then(
-      areReached => areReached || tryAgain(),
-      () => {},
-    )
+  #refreshFeeds(now: number): void {
+    // A clock that was set back mustn't keep the feeds waiting until it has caught up.
+    const areDue = Math.abs(now - this.#refreshedAt) > REFRESH_MS
+    if (areDue) this.#refreshedAt = now
+    const refreshed = areDue ? this.#feeds.refreshAllSubscriptions() : this.#feeds.refreshUnreached()
+    refreshed.catch(() => {})
   }
 
   #deliverDue(): Promise<void> {
