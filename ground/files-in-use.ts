@@ -11,10 +11,17 @@ const PAUSES_MS = [10, 20, 50, 100, 200, 400, 800]
 const isInUse = (error: unknown, platform: NodeJS.Platform) =>
   platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error) ?? '')
 
-export async function renamePatiently(from: string, to: string, platform = process.platform): Promise<void> {
+export const renamePatiently = (from: string, to: string, platform = process.platform) =>
+  onceFree(() => rename(from, to), platform)
+
+/** Tries the work on a file again while that is in use, perhaps by this very process. */
+export async function onceFree<Result>(
+  work: () => Result | Promise<Result>,
+  platform = process.platform,
+): Promise<Result> {
   for (let tries = 0; ; tries++) {
     try {
-      return await rename(from, to)
+      return await work()
     } catch (error) {
       if (!isInUse(error, platform) || tries === PAUSES_MS.length) throw error
       await wait(PAUSES_MS[tries])

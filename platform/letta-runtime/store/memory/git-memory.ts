@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
-import { renamePatientlySync } from '../../../../ground/files-in-use.ts'
+import { onceFree } from '../../../../ground/files-in-use.ts'
 import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
 import {
   ChangedMeanwhile,
@@ -282,24 +282,20 @@ export class GitMemory implements Memory {
   /** Replaces a file as a whole, or removes it, if it still says what is `known` of it. Gives what was there. */
   async #put(path: string, content: string | Uint8Array | null, known?: string | null): Promise<Buffer | null> {
     const target = join(this.folder, path)
-    // The disk takes its time, and an editor may have saved the file. Nothing else is to come between.
-    const look = () => {
-      const latest = existsSync(target) ? readFileSync(target) : null
-      refuseUnexpected(path, latest, known)
-      return latest
-    }
-    if (content === null) {
-      const replaced = look()
-      rmSync(target, { force: true })
-      return replaced
-    }
+    // The disk takes its time, and an editor may have saved the file. Nothing comes between the last look and the change.
+    const replaceBy = (change: () => void) =>
+      onceFree(() => {
+        const latest = existsSync(target) ? readFileSync(target) : null
+        refuseUnexpected(path, latest, known)
+        change()
+        return latest
+      })
+    if (content === null) return await replaceBy(() => rmSync(target, { force: true }))
     const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
     try {
       await mkdir(dirname(target), { recursive: true })
       await writeDurably(temporary, content)
-      const replaced = look()
-      renamePatientlySync(temporary, target)
-      return replaced
+      return await replaceBy(() => renameSync(temporary, target))
     } finally {
       await rm(temporary, { force: true })
     }
