@@ -76,9 +76,6 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
     }
     const fields = givenFields(args)
-    // Written otherwise, the same start would bring its reminder again.
-    if (!fields.allDay && !stored.allDay && parseDateTime(fields.start ?? '') === parseDateTime(stored.start))
-      fields.start = stored.start
     const hasHour = !stored.allDay && !validCalendarDate(stored.start)
     if (hasHour && fields.start !== undefined && validCalendarDate(fields.start)) {
       Object.assign(fields, movedTo(fields.start, fields.end, stored, args.all_day === true))

@@ -52,7 +52,7 @@ export class Calendar {
     const event: CalendarEvent = {
       id: stored?.id ?? randomUUID(),
       title: cutText(input.title.trim(), 200),
-      start: input.start,
+      start: stored && isSameStart(input, stored) ? stored.start : input.start,
       end: input.end || null,
       allDay: input.allDay === true,
       timezone: input.timezone || stored?.timezone || localZone(),
@@ -93,6 +93,10 @@ export class Calendar {
     return placeInWindow(events.map(toOccurrence).concat(subscribed), from, to)
   }
 }
+
+/** Written otherwise, it would bring its reminder again. */
+const isSameStart = (input: CalendarEventInput, stored: CalendarEvent) =>
+  !input.allDay && !stored.allDay && parseDateTime(input.start) === parseDateTime(stored.start)
 
 function validate({ title, start, end, allDay }: CalendarEventInput): void {
   if (title.trim() === '') throw new Error('Give the event a title.')

@@ -58,7 +58,7 @@ const THREE = new Date('2026-10-14T15:00Z').toLocaleTimeString(undefined, {
 })
 
 test('a reminder comes once, also over a restart, and again for another time', async () => {
-  const { tea, passAt, sendToAgent, start, open, shown } = reminding()
+  const { add, tea, passAt, sendToAgent, start, open, shown } = reminding()
   const { id } = tea({ location: 'Garden', notes: 'A secret' })
   expect(await passAt('14:44:59')).toEqual([])
   expect(await passAt('14:46:30')).toEqual([`Late reminder: Tea: ${THREE} · Garden`])
@@ -77,6 +77,8 @@ test('a reminder comes once, also over a restart, and again for another time', a
   tea({ id, title: 'Green tea' })
   await start(open().file).checkRemindersNow()
   expect([shown, await passAt('14:47')]).toEqual([[], []])
+  add('Black tea', '2026-10-14T13:00:00.000Z', { id, reminderMinutes: 15 })
+  expect(await passAt('14:48')).toEqual([])
   tea({ id, reminderMinutes: 5, remindAgentId: 'a stranger' })
   expect(await passAt('14:55:20')).toEqual([`Tea: ${THREE}`])
   expect(sendToAgent).toHaveBeenCalledOnce()
