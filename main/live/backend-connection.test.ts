@@ -179,6 +179,14 @@ describe('Ruror Oviva', () => {
     await eventually(() => expect(live.connection.getConnection().status).toBe('ready'))
   })
 
+  test('is entered also when the network came while the first connect failed', async () => {
+    const { live, cloud, renew } = await cloudFixture(true)
+    renew(null)
+    await expect(live.connection.ensureClient()).rejects.toThrow()
+    renew(cloud.createApiKey())
+    await eventually(() => expect(live.connection.getConnection().status).toBe('ready'))
+  })
+
   test('keeps this computer as a place for turns over a reconnect, not over a change', async () => {
     const { live, settings, serve } = await cloudFixture(true)
     settings.updateSettings({ reachableComputer: true, computerName: ' Desk ' })

@@ -93,6 +93,8 @@ export class BackendConnection {
   #cancelReturn = () => {}
   /** How often an absent server was tried again. */
   #returns = 0
+  /** The account was tried since its network was last seen to be there. */
+  #triedWithNetwork = false
 
   constructor(chats: Work, services: ConnectionServices) {
     this.#chats = chats
@@ -311,16 +313,24 @@ export class BackendConnection {
     })
   }
 
-  /** Often a laptop starts before it has found its network. What else keeps an account away isn't tried again. */
-  async #awaitNetwork(address: string, wasAway = false): Promise<void> {
+  /**
+   * Often a laptop starts before it has found its network, or finds it while a connect fails. What else keeps an account away
+   * isn't tried again.
+   */
+  async #awaitNetwork(address: string): Promise<void> {
     const attempt = this.#connectionAttempt
     const isThere = await fetch(address, { method: 'HEAD', signal: AbortSignal.timeout(NETWORK_ANSWER_MS) }).then(
       () => true,
       () => false,
     )
     if (this.#connectionAttempt !== attempt) return
-    if (!isThere) this.#awaitReturn(() => this.#awaitNetwork(address, true))
-    else if (wasAway) this.ensureClient().catch(() => {})
+    const isNews = isThere && !this.#triedWithNetwork
+    this.#triedWithNetwork = isThere
+    if (!isThere) this.#awaitReturn(() => this.#awaitNetwork(address))
+    else if (isNews) {
+      this.#returns += 1
+      this.ensureClient().catch(() => {})
+    }
   }
 
   #awaitReturn(look: () => unknown = () => this.ensureClient().catch(() => {})): void {
@@ -347,6 +357,7 @@ export class BackendConnection {
     this.#stopWatchingLine()
     this.#cancelReturn()
     this.#returns = 0
+    this.#triedWithNetwork = false
     // First: the watch of a moved chat leaves it to a handed-over message to tell of the reply's end.
     stopWatchingOtherPlaces(this.#chats)
     this.#rooms.releaseAllMoveDestinations(MOVES_RELEASED)
