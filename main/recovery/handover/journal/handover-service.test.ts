@@ -178,8 +178,13 @@ test.each(['sourceFingerprint', 'targetDataMark'] as const)(
 test('nobody is switched on while the other still works', async () => {
   const { preview, confirm, rollback, resume, seen, world } = played()
   const { id, token } = await preview('r')
+  const other = await preview('r')
   seen.sourceIdle = false
   await expect(confirm(token, [])).rejects.toThrow('Source must be fenced and idle before target activation')
+  // Whoever deleted one of the two now would be left with a companion at rest.
+  await expect(confirm(other.token, [])).rejects.toThrow(
+    'Resolve the existing handover before starting another. It was cut off: continue it, or roll it back.',
+  )
   Object.assign(seen, { sourceIdle: true, targetIdle: false })
   await expect(resume(id)).rejects.toThrow('Target writers started before activation')
   await expect(rollback(id)).rejects.toThrow('Target must be fenced and idle before restoring source')

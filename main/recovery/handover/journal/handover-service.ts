@@ -19,8 +19,10 @@ const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recor
 const PARTLY_ON =
   "The copy has taken over, but not all of its schedules and bots could be switched on. Switch them on there, or see why they don't start."
 
-const OTHER_STANDS =
-  'Resolve the existing handover before starting another. To keep it, delete the companion that it put to rest, whose backups stay. Else roll it back.'
+const OTHER_STANDS = 'Resolve the existing handover before starting another.'
+const LEAVE_ACTIVE = 'To keep it, delete the companion that it put to rest, whose backups stay. Else roll it back.'
+/** Nobody may have taken over yet, so nobody is to be deleted. */
+const LEAVE_CUT_OFF = 'It was cut off: continue it, or roll it back.'
 
 const ACTIONS: Record<HandoverJournal['direction'], HandoverAction[]> = {
   forward: ['fence-source', 'configure-target', 'select-target', 'enable-target'],
@@ -111,9 +113,9 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     if (journal?.state !== 'preview' || journal.expiresAt < now()) {
       throw new Error('Handover preview expired or already consumed')
     }
-    for (const { receipt } of all.filter(isUnfinished)) {
+    for (const { receipt, state } of all.filter(isUnfinished)) {
       if (await adapter.isSourceGone(receipt)) continue
-      throw new Error(OTHER_STANDS)
+      throw new Error(`${OTHER_STANDS} ${state === 'active' ? LEAVE_ACTIVE : LEAVE_CUT_OFF}`)
     }
     if (!approved.every(capability => journal.receipt.capabilities.includes(capability))) {
       throw new Error('Capability was not in the recovery preview')
