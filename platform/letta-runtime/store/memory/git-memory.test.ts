@@ -211,6 +211,14 @@ test('what somebody else does with a note before it is committed stays', async (
   await memory.write('tea.md', note('tea'), 'Add tea')
   expect([await memory.read('tea.md'), git('status', '--porcelain')]).toEqual([note('tea'), ''])
 
+  vi.mocked(running.git).mockImplementation(async (folder, args, options) => {
+    if (!existsSync(join(folder, 'tea.md')) && git('ls-files', 'tea.md')) git('commit', '-qam', 'All that has changed')
+    return (await running.gitBytes(folder, args, options)).toString()
+  })
+  await memory.delete('tea.md', 'Remove tea')
+  await expect(memory.read('tea.md')).rejects.toThrow('File not found')
+
+  await memory.write('tea.md', note('tea'), 'Add tea')
   beforeCommit(() => {
     put('tea.md', note('tea', 'By hand'))
     throw new Error('No room')

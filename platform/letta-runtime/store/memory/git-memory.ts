@@ -212,10 +212,9 @@ export class GitMemory implements Memory {
       // The git command that ended with it may have left its locks.
       for await (const lock of glob('{*.lock,refs/**/*.lock}', { cwd: repository })) await rm(join(repository, lock))
       const { path, message } = commitIn(note)
-      const isThere = path !== undefined && ((await this.#keptPaths()).has(path) || existsSync(join(this.folder, path)))
       // Killed before it had written: then a merge's two versions may still lie there.
-      const text = isThere && (await readFile(join(this.folder, path), 'utf8').catch(nullWhenMissing))
-      if (isThere && !(await this.#holdsBothVersions(path, text || ''))) await this.#commitFile(path, message)
+      const text = path && (await readFile(join(this.folder, path), 'utf8').catch(nullWhenMissing))
+      if (path && !(await this.#holdsBothVersions(path, text || ''))) await this.#commitFile(path, message)
       await rm(this.#unfinished)
     })
   }
@@ -328,7 +327,7 @@ export class GitMemory implements Memory {
   /** Commits this one file as it lies there, or is gone, whatever else is staged or changed. */
   async #commitFile(path: string, message: string): Promise<void> {
     await despiteLocks(this.folder, async () => {
-      await git(this.folder, ['add', '-f', '-A', '--', path])
+      await this.#stage(path)
       const isCommitted = async () => (await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === ''
       if (await isCommitted()) return
       const plain = ['-q', '--allow-empty-message', '--cleanup=verbatim', '-m', message]
@@ -347,6 +346,13 @@ export class GitMemory implements Memory {
     git(this.folder, ['gc', '--auto', '-q']).catch(() => {})
   }
 
+  /** Also where somebody else's commit has taken its removal along: then git knows no such file any more. */
+  async #stage(path: string, env?: Record<string, string>): Promise<void> {
+    const isThere = existsSync(join(this.folder, path))
+    const how = isThere ? ['add', '-f'] : ['rm', '-q', '-f', '--cached', '--ignore-unmatch']
+    await git(this.folder, [...how, '--', path], { env })
+  }
+
   /** While others wait for a merge to be settled, git itself commits no single file. */
   async #commitBeside(path: string, message: string, identity: Record<string, string>): Promise<void> {
     const index = join(this.folder, '.git', `beside-${randomUUID()}`)
@@ -355,7 +361,7 @@ export class GitMemory implements Memory {
     try {
       const head = await run('rev-parse', 'HEAD')
       await run('read-tree', head)
-      await run('add', '-f', '-A', '--', path)
+      await this.#stage(path, env)
       const commit = await run('commit-tree', await run('write-tree'), '-p', head, '-m', message)
       await run('update-ref', '-m', `commit: ${message.split('\n')[0]}`, 'HEAD', commit, head)
     } finally {
