@@ -2,7 +2,7 @@
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
-import { connectorKey } from '../tools/tool-names.ts'
+import { connectorKey, showsInTools } from '../tools/tool-names.ts'
 import { targetDigest } from './connector-target.ts'
 
 export const CONNECTOR_GONE = 'That connector is gone.'
@@ -51,8 +51,13 @@ export class ConnectorList {
    * the plain names keeps them, also when it has gone; for another one this gives what it points at.
    */
   insteadOfFormer(connector: StoredConnector): string | undefined {
+    const { name } = connector
+    const key = connectorKey(name)
     const target = targetDigest(connector)
-    return this.#settings.ownerOfToolNames(connectorKey(connector.name), target) === target ? undefined : target
+    if (this.#settings.ownerOfToolNames(key, target) !== target) return target
+    // Two accounts at one server have the same key when neither's name shows in it.
+    const isAlone = showsInTools(name) || this.#settings.ownerOfToolNames(`${key} ${target}`, name) === name
+    return isAlone ? undefined : `${target} ${name}`
   }
 
   remove(id: string): void {

@@ -44,6 +44,20 @@ test('two accounts can be told apart by whatever names the person gave them', as
   ])
 })
 
+test('two accounts can be told apart also when two companions have one each', async () => {
+  const { connectors, add } = withTools([plainTool('send')])
+  const named: string[] = []
+  for (const [agentId, name] of [
+    ['agent-2', 'Работа'],
+    ['agent-3', 'Дом'],
+  ] as const) {
+    add({ name, url: 'https://mail.example', agentIds: [agentId] })
+    named.push((await connectors.connectorToolsFor(agentId))[0]!.name)
+  }
+  expect(named.map(connectors.connectorOf)).toEqual(['Работа', 'Дом'])
+  expect(named[0]).toBe('mcp__connector__send')
+})
+
 test('the runtime is told which tools change files here: none that is far away, and one that only reads at most where it is told to', async () => {
   const { connectors, add } = withTools([plainTool('a'), { ...plainTool('b'), annotations: { readOnlyHint: true } }])
   add({ name: 'Here', url: 'https://127.0.0.1:9' })
