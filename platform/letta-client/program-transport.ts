@@ -55,7 +55,8 @@ export class ProgramTransport implements Transport {
     this.#child = child
     this.#untie = untie
     this.#allRead = new Promise(resolve => child.once('close', resolve))
-    for (const stream of [child.stdin!, child.stdout!]) stream.on('error', error => this.onerror?.(error))
+    for (const stream of [child.stdin!, child.stdout!, child.stderr!])
+      stream.on('error', error => this.onerror?.(error))
     child.stdout!.on('data', chunk => this.#receive(chunk))
     child.stderr!.setEncoding('utf8').on('data', text => {
       this.#complaint = (this.#complaint + text).slice(-KEPT_COMPLAINT)
@@ -123,11 +124,15 @@ export class ProgramTransport implements Transport {
   }
 }
 
+/** Where to read more, as docker, npm and many others say last. */
+const POINTER = /--help|complete log of this run|^usage:/i
+
 /** The last error that a program named, or its last line; behind it Node and others print where that was. */
 function reasonIn(complaint: string): string {
   const lines = stripVTControlCharacters(complaint)
     .split('\n')
-    .filter(line => /^\S/.test(line) && !/^(?:[}\]]|Node\.js v)/.test(line))
+    // What uv found wrong stands behind an arrow.
+    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v)/.test(line) && !POINTER.test(line))
   const reason = lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ?? lines.at(-1)
-  return reason ? `: ${reason.trim()}` : '.'
+  return reason ? `: ${reason.replace(/^\s*╰─▶/, '').trim()}` : '.'
 }

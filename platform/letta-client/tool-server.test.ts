@@ -132,6 +132,13 @@ test('a failed connect says why', async () => {
     [{ name: 'TLS', transport: 'http', url: url.replace('http', 'https') }, /it takes http:\/\/, not https:\/\//],
     [{ name: 'C', transport: 'stdio', command: 'no-such-program', args: [] }, /spawn no-such-program ENOENT/],
   ]
+  for (const [complaint, reason] of [
+    ["docker: Is the docker daemon running?\n\nRun 'docker run --help' for more information", /: docker: Is the .*\?$/],
+    ['  × No solution found:\n  ╰─▶ Because notes was not found in the package registry', /: Because notes was not/],
+  ] as const) {
+    const args = ['-e', `console.error(${JSON.stringify(complaint)}); process.exitCode = 1`]
+    failures.push([{ name: 'D', transport: 'stdio', command: process.execPath, args }, reason])
+  }
   for (const status of [200, 404]) {
     const page = await serve((_request, response) =>
       response.writeHead(status, { 'content-type': 'text/html' }).end('<html>'),
