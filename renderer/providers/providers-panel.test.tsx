@@ -47,7 +47,7 @@ test('a provider is connected with the fields of the way that was chosen; a refu
   const ways = provider('cloudy', {
     authMethods: [way('key', [field('apiKey')]), way('profile', [field('profile'), field('region', false)])],
   })
-  const { calls, replies } = await openScreen(<ProvidersPanel />, {
+  const { calls, replies, store } = await openScreen(<ProvidersPanel />, {
     listProviders: () => [ways],
     connectProvider: () => Promise.reject(new Error('It refused this key.')),
   })
@@ -84,6 +84,16 @@ test('a provider is connected with the fields of the way that was chosen; a refu
   await press('Disconnect')
   await act(async () => late.resolve(connected()))
   expect(screen.getByRole('button', { name: /^cloudy/ }).textContent).toBe('cloudy')
+
+  // Another list comes while the provider is still asked about the key, and the models only much later.
+  const slow = Promise.withResolvers<ProviderSummary[]>()
+  Object.assign(replies, { connectProvider: () => slow.promise, listModels: () => new Promise(() => {}) })
+  await press(/^By profile/, 'radio')
+  type('profile', 'me')
+  await press('Connect')
+  await act(() => store.getState().readProviders())
+  await act(async () => slow.resolve(connected()))
+  expect(screen.getByRole('button', { name: /^cloudy/ }).textContent).toMatch(/Saved/)
 })
 
 test('an update begins with the stored address, and needs no key that is stored', async () => {

@@ -14,11 +14,12 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
   let asked = 0
   let shown = 0
 
-  /** What comes back for another connection isn't its list, nor what was asked for before a change and comes after it. */
-  async function takeProviders(answer: Promise<ProviderSummary[]>) {
+  /** What comes back for another connection isn't its list, nor what was asked for before a change had ended. */
+  async function takeProviders(answer: Promise<ProviderSummary[]>, isChange = false) {
     const current = sameEpoch()
-    const own = ++asked
+    let own = ++asked
     const providers = await answer
+    if (isChange) own = ++asked
     if (!current() || own < shown) return
     shown = own
     set({ providers })
@@ -40,11 +41,11 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
         .catch(error => current() && set({ notice: messageOf(error) }))
     },
     async connectProvider(input) {
-      await takeProviders(bridge.connectProvider(input))
+      await takeProviders(bridge.connectProvider(input), true)
       await modelsAgain()
     },
     async disconnectProvider(input) {
-      await takeProviders(bridge.disconnectProvider(input))
+      await takeProviders(bridge.disconnectProvider(input), true)
       await modelsAgain()
     },
     async reloadModels() {
