@@ -70,9 +70,13 @@ test('the weather of a place, or of the home town', async () => {
   for (const [place, found] of [
     ['Portland', 'Portland, Oregon, United States'],
     ['Portland, maine', 'Portland, Maine, United States'],
-    ['Portland, OR, USA', 'Portland, Oregon, United States'],
+    ['Portland, Maine, United States', 'Portland, Maine, United States'],
+    ['Edinburgh, Schottland', 'Edinburgh, United Kingdom'],
   ])
     expect((await use(tools, 'get_weather', { place })).split('\n')[0]).toBe(`Weather for ${found}:`)
+  expect(await use(tools, 'get_weather', { place: 'Portland, ME' })).toBe(
+    `Couldn't find a place called "Portland, ME". There are: Portland, Oregon, United States; Portland, Maine, United States.`,
+  )
   expect(await use(tools, 'get_weather', { place: 'Nowhere, Maine' })).toBe(
     `Couldn't find a place called "Nowhere, Maine".`,
   )

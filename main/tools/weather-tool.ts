@@ -35,8 +35,10 @@ export const createWeatherTool = (read: { home(): string }): AgentTool => ({
 })
 
 async function weatherReport(name: string): Promise<string> {
-  const place = await findPlace(name)
+  const [place, ...others] = await findPlaces(name)
   if (!place) return `Couldn't find a place called "${name}".`
+  if (others.length > 0)
+    return `Couldn't find a place called "${name}". There are: ${[place, ...others].map(fullName).join('; ')}.`
   const weather = await askService(forecast, `${buildValue('weatherApiUrl')}/v1/forecast`, {
     latitude: `${place.latitude}`,
     longitude: `${place.longitude}`,
@@ -46,20 +48,28 @@ async function weatherReport(name: string): Promise<string> {
     timezone: 'auto',
     forecast_days: '3',
   })
-  return writeReport([place.name, place.admin1, place.country].filter(Boolean).join(', '), weather)
+  return writeReport(fullName(place), weather)
 }
 
-/** The service knows a "Portland", but nothing called "Portland, Maine", as people and models write it. */
-async function findPlace(name: string) {
-  const [found] = await placesCalled(name, 1)
+type Place = NonNullable<z.infer<typeof places>['results']>[number]
+
+const fullName = ({ name, admin1, country }: Place) => [name, admin1, country].filter(Boolean).join(', ')
+
+/**
+ * The service knows a "Portland", but nothing called "Portland, Maine", as people and models write it. Several when it isn't
+ * clear which is meant: "Paris, TX" isn't the largest of them.
+ */
+async function findPlaces(name: string): Promise<Place[]> {
+  const found = await placesCalled(name, 1)
   const [town, ...around] = name
     .toLowerCase()
     .split(',')
     .map(part => part.trim())
-  if (found || !town || around.length === 0) return found
+  if (found.length > 0 || !town || around.length === 0) return found
   const towns = await placesCalled(town, 20)
   const isNamed = (region?: string | null) => around.includes(region?.toLowerCase() ?? '-')
-  return towns.find(({ admin1, country }) => isNamed(admin1) || isNamed(country)) ?? towns[0]
+  const meant = towns.find(({ admin1 }) => isNamed(admin1)) ?? towns.find(({ country }) => isNamed(country))
+  return meant ? [meant] : towns
 }
 
 async function placesCalled(name: string, count: number) {
