@@ -32,6 +32,13 @@ const perMinute = (tokens: number, size: number) =>
     { code: 'rate_limit_exceeded' },
   )
 
+/** Anthropic says the same of a minute that is used up, and of a request that is larger than any minute. */
+const claude = (_tokens: number, size: number) =>
+  refusal(
+    429,
+    `This request would exceed your organization's rate limit of ${size.toLocaleString('en')} input tokens per minute (org: 6ae2, model: small). Please reduce the prompt length or the maximum tokens requested, or try again later.`,
+  )
+
 const refusing = (
   server: { size: number },
   refuse = llamaCpp,
@@ -65,6 +72,7 @@ test.each([
     expect.stringMatching(/^small \d{4}$/),
   ],
   ['allows only so much in a minute', 'openai-compatible', refusing({ size: 8_192 }, perMinute), 'small 8192'],
+  ['allows less in a minute than the chat has', 'openai-compatible', refusing({ size: 8_192 }, claude), 'small 8192'],
   ['would cut in silence', 'ollama', ollama({ size: 8_192 }), 'small 8192'],
 ])('a chat outgrows a server that %s, and goes on with all that was said', async (_, id, routes, model) => {
   const { client, chatWith, chats } = await connected(id, '', routes)

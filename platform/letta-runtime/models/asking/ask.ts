@@ -99,7 +99,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     const refused = yield* askOnce(question)
     if (!refused) return
     const { refusal, sent } = refused
-    const failure = failureOf(refusal, endpoint, question.key)
+    const failure = failureOf(refusal, endpoint, question.key, sizeOf(request))
     // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
     if (failure instanceof TooLong)
       throw refusal.status === 413 && !failure.size ? failure : learnSize(question, failure)
@@ -136,12 +136,15 @@ function hideLargest(question: Question): void {
   for (const picture of left.slice(0, 2 ** question.refusedPictures++)) hidden.add(markOf(picture))
 }
 
+/** In tokens. */
+const sizeOf = ({ system, tools, messages }: ModelRequest) =>
+  estimateTokens(system + JSON.stringify(tools)) + estimateMessages(messages)
+
 function learnSize({ list: { known }, name, request }: Question, failure: TooLong): TooLong {
   if (failure.size) known.learn(name, { window: failure.size })
   else if (!known.listed(name).window) {
     // The refusal doesn't name the model's size, but it is less than what was just sent.
-    const asked = estimateTokens(request.system + JSON.stringify(request.tools)) + estimateMessages(request.messages)
-    known.learn(name, { window: Math.min(asked, known.window(name)) })
+    known.learn(name, { window: Math.min(sizeOf(request), known.window(name)) })
   }
   return failure
 }

@@ -79,8 +79,13 @@ const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
 /** More than the key may use in a whole minute, so that no waiting helps; OpenAI says it with 429, Groq with 413. */
 const MORE_THAN_A_MINUTE = /request too large for .{1,300} per min.{0,300}?limit ([\d,]+)/i
+/** Anthropic says the same of a minute that is used up, and of a request that no minute has room for. */
+const USED_UP_OR_MORE = /rate limit.{0,100}? of ([\d,]+) input tokens per minute/i
+/** Of a minute's tokens: our count may be a third too low. */
+const MOST_OF_A_MINUTE = 2 / 3
 const SIZE = [
   MORE_THAN_A_MINUTE,
+  USED_UP_OR_MORE,
   /"n_ctx"\s*:\s*(\d+)|n_ctx:? (\d+)/,
   /> ([\d,]+) maximum|with ([\d,]+) maximum|context limit: .{0,300} > ([\d,]+)/,
   /(?:context (?:length|size|window)|prompt length|input length|tokens allowed|token limit|limit of) ?(?:is|of|:)? ?(?:only )?\(?([\d,]{4,})(?! tokens? over)/i,
@@ -113,11 +118,12 @@ const LONGEST_WAIT = 120_000
 const PASSES =
   /overload|rate.?limit|time.?out|timed out|server.error|api_error|unavailable|try again|network_error|"code":"?(?:408|429|5\d\d)\b/i
 
-export function failureOf(refusal: Refusal, endpoint: Endpoint, key: string | undefined): ModelFailure {
+/** `asked`: how much the request was, in tokens. */
+export function failureOf(refusal: Refusal, endpoint: Endpoint, key: string | undefined, asked = 0): ModelFailure {
   const { title, vendor } = endpoint
   const { status, body, retryAfter = waitNamedIn(body) } = refusal
   const said = explanation(body, [key])
-  if (isTooLong(refusal)) {
+  if (isTooLong(refusal, asked)) {
     // "input length 9000 exceeds" gives the length of the request, which must not be taken for the model's size.
     const text = body.replace(/input length \(?[\d,]+\)? exceeds/i, '')
     const size = SIZE.map(pattern => numberIn(text, pattern)).find(Boolean)
@@ -163,8 +169,9 @@ function waitNamedIn(body: string): number | undefined {
   return Math.ceil((Number(hours) * 3_600 + Number(minutes) * 60 + Number(seconds)) * 1_000) || undefined
 }
 
-function isTooLong({ status, body }: Refusal): boolean {
-  if (MORE_THAN_A_MINUTE.test(body)) return true
+function isTooLong({ status, body }: Refusal, asked: number): boolean {
+  const aMinute = numberIn(body, USED_UP_OR_MORE) ?? Infinity
+  if (MORE_THAN_A_MINUTE.test(body) || asked > aMinute * MOST_OF_A_MINUTE) return true
   if (status === 429) return false
   const failed = { stopReason: 'error', errorMessage: `${status ?? ''} ${body}`.trim() } as AssistantMessage
   return isContextOverflow(failed) || TOO_LONG.test(body)
