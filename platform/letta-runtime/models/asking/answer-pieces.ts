@@ -38,14 +38,20 @@ export async function* piecesOf(events: AsyncIterable<AssistantMessageEvent>): A
   await reading
 }
 
+/** Servers that begin to count anew with each answer. */
+const COUNTED = /^(?:call_?|tool_?)?\d{1,3}$/
+/** Also those that count the calls they are sent, as in "functions.Read:0": behind a summary they begin anew. */
+const HAS_COUNT = /(?<![a-z\d])\d{1,3}(?![a-z\d])/i
+
 /** The parts for the transcript, each in the place that it had in the stream. `earlier`: the chat so far. */
 export function storedParts({ content }: LibraryAnswer, earlier: StoredMessage[]): AssistantMessage['content'] {
   const ids = new Set(earlier.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
+  const comesAgain = earlier.some(({ metadata }) => metadata?.compaction) ? HAS_COUNT : COUNTED
   return content.map(part => {
     if (part.type !== 'toolCall') return { ...part }
     const { argumentsError, ...call } = part
-    // Some servers give no id, or begin to count anew with each answer; but a call is told apart by it for good.
-    const isNew = call.id !== '' && !ids.has(call.id) && !/^(?:call_?|tool_?)?\d{1,3}$/.test(call.id)
+    // Some servers give no id, or one that comes again; but a call is told apart by it for good.
+    const isNew = call.id !== '' && !ids.has(call.id) && !comesAgain.test(call.id)
     const id = isNew ? call.id : plainCallId(crypto.randomUUID())
     ids.add(id)
     const isNone = argumentsError?.endsWith('Received arguments:\nnull')

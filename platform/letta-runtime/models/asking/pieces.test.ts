@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import type { StoredMessage } from '../../store/store.ts'
 import type { Endpoint } from '../connections/endpoint.ts'
 import { TooLong } from '../model.ts'
+import { storedParts } from './answer-pieces.ts'
 import { ChatPieces } from './chat-dialects.ts'
 import { failureOf } from './refusals.ts'
 import { ThinkTags } from './think-tags.ts'
@@ -76,3 +78,13 @@ test.each([
   const refusal = { ...(status && { status }), body: JSON.stringify({ error: { message } }) }
   expect(failureOf(refusal, { name: 'ollama', title: 'Ollama' } as Endpoint, undefined)).toMatchObject(expected)
 })
+
+test.each(['functions.Read:0', 'tool_0_read'])(
+  'a call that is counted anew behind a summary has an id of its own (%s)',
+  id => {
+    const answer = { content: [{ type: 'toolCall', id, name: 'Read', arguments: {} }] } as never
+    const idAfter = (message: object) => storedParts(answer, [message as StoredMessage])[0]
+    expect(idAfter({ role: 'user' })).toMatchObject({ id })
+    expect(idAfter({ role: 'user', metadata: { compaction: {} } })).not.toMatchObject({ id })
+  },
+)
