@@ -1,4 +1,4 @@
-// What a companion says to somebody on Telegram or Discord stands in the call that sends it.
+// What a companion says on Telegram or Discord, or aloud, stands in the call that sends it.
 import { fieldsOf, textOf } from './is-record.ts'
 
 export const CHANNEL_TOOLS = ['MessageChannel', 'message_channel']
@@ -13,3 +13,14 @@ export function sentWords(toolName: string, input: unknown): { text: string; cha
   if (!text || !MESSAGE_ACTIONS.includes(textOf(action).trim().toLowerCase())) return null
   return { text, channel: textOf(channel).trim() }
 }
+
+/** A connector's; a digest may follow that tells it from another connector's. */
+const VOICE_MESSAGE = /^mcp__.+__voice_message(?:_[0-9a-f]{16})?$/s
+
+/** What a call says aloud to the person. */
+export const spokenWords = (toolName: string, input: unknown): string | null =>
+  (VOICE_MESSAGE.test(toolName) && textOf(fieldsOf(input).text).trim()) || null
+
+/** What the companion said with a call, in whichever way. */
+export const wordsOfCall = (toolName: string, input: unknown): string | null =>
+  sentWords(toolName, input)?.text ?? spokenWords(toolName, input)

@@ -1,7 +1,7 @@
 import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
-import { sentWords } from '../../../ground/sent-words.ts'
+import { sentWords, spokenWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import { shownTitle } from '../conversation-summary.ts'
 import { loadHistory } from './history.ts'
@@ -64,6 +64,8 @@ function linesOf(row: ChatRow, agentName: string): string[] {
       const sent = sentWords(toolName, toolInput)
       const answers = answersIn(toolName, result?.content ?? '')
       if (answers) return ['**You:**', '', answers]
+      const spoken = result?.isError ? null : spokenWords(toolName, toolInput)
+      if (spoken) return [`**${agentName}, in a voice message:**`, '', spoken]
       if (!sent) return [`*${agentName} used ${toolName}${result?.isError ? ' (failed)' : ''}.*`]
       // After a failure it may have arrived all the same.
       const doubt = result?.isError ? ' (unconfirmed)' : ''

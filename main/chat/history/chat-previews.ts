@@ -2,7 +2,7 @@ import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
-import { sentWords } from '../../../ground/sent-words.ts'
+import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
 import type { Live } from '../../live/live.ts'
 import { projectHistory } from './chat-rows.ts'
@@ -49,10 +49,10 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
   return null
 }
 
-/** What a companion answers on Telegram or Discord stands in its calls. */
+/** What a companion answers on Telegram or Discord, or aloud, stands in its calls. */
 function asSaid(row: ChatRow): ChatRow {
-  const sent = row.kind === 'tool_call' && sentWords(row.toolName, row.toolInput)
-  return sent ? { ...row, kind: 'assistant', text: sent.text } : row
+  const text = row.kind === 'tool_call' && wordsOfCall(row.toolName, row.toolInput)
+  return text ? { ...row, kind: 'assistant', text } : row
 }
 
 type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'user' | 'assistant' }

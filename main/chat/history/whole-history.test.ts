@@ -85,6 +85,16 @@ test('what the person answers to a question is found and written down', async ()
   expect((await conversationMarkdown(live, garden)).markdown).toContain(`**You:**\n\n${answer}\n`)
 })
 
+test('what a companion says aloud is found and written down', async () => {
+  const { live, garden, say, search } = await spokenTo()
+  await say(garden, '!call mcp__voice__voice_message {"text":"Good night, Ana"} => Audio saved as: /tmp/a.mp3', 'aloud')
+  await say(garden, '!call mcp__voice__voice_message {"text":"And sleep well"} =! No credits', 'failed')
+  expect((await search('Good night')).filter(({ role }) => role === 'assistant')).toHaveLength(1)
+  const { markdown } = await conversationMarkdown(live, garden)
+  expect(markdown).toMatch(/\*\*\S+, in a voice message:\*\*\n\nGood night, Ana\n/)
+  expect(markdown).toContain('used mcp__voice__voice_message (failed).*')
+})
+
 test('a chat is written down from its first word to its last', async () => {
   const { live, agentId, garden, say } = await spokenTo()
   await listAgents(live)

@@ -3,7 +3,7 @@ import { parseJson } from '../../../ground/parse-json.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
 import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
-import { sentWords } from '../../../ground/sent-words.ts'
+import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
@@ -79,11 +79,11 @@ function spokenRecords(message: StoredMessage): MessageRecord[] {
   return answers ? records.map(record => ({ ...record, message_type: 'user_message', content: answers })) : records
 }
 
-/** A message that was sent through a bot was said like any other. */
+/** A message that was sent through a bot, or spoken, was said like any other. */
 export function asSaid<Record extends MessageRecord>(record: Record): Record {
   const { name, arguments: input } = fieldsOf(record.tool_call)
-  const sent = sentWords(String(name), parseJson(String(input)))
-  return sent ? { ...record, message_type: 'assistant_message', content: sent.text } : record
+  const content = wordsOfCall(String(name), parseJson(String(input)))
+  return content ? { ...record, message_type: 'assistant_message', content } : record
 }
 
 export const searchedText = ({ content, reasoning }: MessageRecord) =>

@@ -4,7 +4,7 @@
 import { DREAM_PREFIX, isDream } from '../../../ground/dream-commit.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
-import { sentWords } from '../../../ground/sent-words.ts'
+import { wordsOfCall } from '../../../ground/sent-words.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
@@ -187,11 +187,14 @@ const speakerOf = (message: StoredMessage) => {
 const isSaid = (message: StoredMessage) =>
   message.role !== 'toolResult' || answersIn(message.toolName, plainText(message)) !== null
 
-/** With what the companion said on Telegram or Discord, which stands in its calls. */
+/** With what the companion said on Telegram or Discord, or aloud, which stands in its calls. */
 function wordsOf(message: StoredMessage): string {
   if (message.role !== 'assistant') return plainText(message)
-  const words = message.content.map(part => (part.type === 'toolCall' ? sentWords(part.name, part.arguments) : part))
-  return words.flatMap(said => (said && 'text' in said ? said.text : [])).join('\n')
+  const words = message.content.map(part => {
+    if (part.type === 'toolCall') return wordsOfCall(part.name, part.arguments)
+    return part.type === 'text' ? part.text : null
+  })
+  return words.filter(said => said !== null).join('\n')
 }
 
 /** What was said, in the order of the chats. */

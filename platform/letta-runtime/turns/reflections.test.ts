@@ -241,18 +241,19 @@ test('a companion has one reflection at a time, and the next reads what was said
   expect(Math.max(...atOnce)).toBe(1)
 })
 
-test('a reflection reads what was said through tools: on Telegram, and in answer to a question', async () => {
+test('a reflection reads what was said through tools: on Telegram, aloud, and in answer to a question', async () => {
   const { client, asked, settings } = await companion(() => 'Noted.')
   const chat = await client.newChat({ execution_settings: { model: 'built-in/companion' } })
   await client.say(
     chat,
     `!call MessageChannel {"channel":"telegram","message":"Which boat?"} => Taken
+    !call mcp__voice__voice_message {"text":"The blue one!"} => Saved
     !call ask_user_question {} => The user answered:\\n- And which day?\\n  Answer: Monday`.replace(/^ +/gm, ''),
   )
   await client.open(chat, settings)
   await client.ask('execute_command', { runtime: chat, command_id: 'dream', args: '' })
   const read = textOf(asked.find(isReflection)!)
-  expect(read).toContain('You: Which boat?')
+  expect(read).toMatch(/You: Which boat\?.*The blue one!/)
   expect(read).toMatch(/Person, [^>]*: The user answered:.*> - And which day\?/)
 })
 
