@@ -43,3 +43,11 @@ test('a file that is gone says so until play is pressed, and plays nothing', asy
   await press('Play')
   expect([audio(), screen.queryByRole('alert')]).toEqual([null, null])
 })
+
+test('whoever plays another recording no longer hears the one before', async () => {
+  const pause = vi.spyOn(HTMLMediaElement.prototype, 'pause').mockReturnValue()
+  for (const value of ['data:audio/mp3;base64,QQ==', 'data:audio/mp3;base64,Qg==']) await show({ kind: 'data', value })
+  const [first, second] = document.querySelectorAll('audio')
+  fireEvent.play(second!)
+  expect(pause.mock.contexts).toEqual([first])
+})

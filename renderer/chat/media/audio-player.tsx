@@ -157,7 +157,10 @@ export function AudioPlayer({ source, label = 'Voice message', transcript }: Aud
           ref={audio}
           src={address}
           preload="metadata"
-          onPlay={() => setPlaying(true)}
+          onPlay={event => {
+            pauseOthers(event.currentTarget)
+            setPlaying(true)
+          }}
           onPause={() => setPlaying(false)}
           onPlaying={() => setLoading(false)}
           onEnded={() => {
@@ -174,6 +177,11 @@ export function AudioPlayer({ source, label = 'Voice message', transcript }: Aud
       )}
     </div>
   )
+}
+
+/** Two voices at once are none. */
+function pauseOthers(heard: HTMLAudioElement) {
+  for (const audio of document.querySelectorAll('audio')) if (audio !== heard) audio.pause()
 }
 
 /** A file is read at once; the web is asked for nothing before the person wants to hear it. */
