@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { Attachment } from '../records/chat.ts'
-import { gifTag, messageText, parseUserText, withChannelWords, withoutAttachedFiles } from './message-markup.ts'
+import {
+  GIF_FRAMES_NAME,
+  gifTag,
+  inWords,
+  messageText,
+  parseUserText,
+  withChannelWords,
+  withoutAttachedFiles,
+} from './message-markup.ts'
 
 const file = (name: string, text: string): Attachment => ({ kind: 'text', name, text })
 const image = (name: string): Attachment => ({ kind: 'image', name, mediaType: 'image/png', data: 'AAAA' })
@@ -37,6 +45,11 @@ test('markup in an attached file is not the message’s own', () => {
   const whole = messageText('Why?', [file('chat.log', log)])
   expect(parseUserText(whole)).toEqual({ text: 'Why?', files: [{ name: 'chat.log', text: log }], images: [], gifs: [] })
   expect(withoutAttachedFiles(whole).trim()).toBe('Why?')
+})
+
+test('a message that is only quoted names what goes with it', () => {
+  expect(inWords(messageText('Look', [image('sea.png'), file('a.md', '# Hi')]))).toBe('Look\n(sea.png)\n(a.md) # Hi')
+  expect(inWords(messageText(gifTag('A "cat"', 'b'), [image(GIF_FRAMES_NAME)]))).toBe('GIF: A "cat"')
 })
 
 test('a message from a channel is told in words', () => {

@@ -15,6 +15,9 @@ const quoted = (value: string) =>
 
 const unquoted = (value: string) => value.replaceAll('&lt;', '<').replaceAll('&quot;', '"').replaceAll('&amp;', '&')
 
+/** Of a GIF the companion gets a picture of its frames, which the person never sees. */
+export const GIF_FRAMES_NAME = 'gif-frames.jpg'
+
 export const gifTag = (title: string, url: string) => `<sent-gif title=${quoted(title)} url=${quoted(url)} />`
 
 /** The message as one text. A PDF has a body only once its text was read. */
@@ -56,6 +59,20 @@ export function parseUserText(whole: string): UserText {
     })
     .trim()
   return { text, files, images, gifs }
+}
+
+/** The whole message in words, for where it is only quoted. */
+export function inWords(whole: string): string {
+  const { text, files, images, gifs } = parseUserText(whole)
+  const pictures = images.filter(name => gifs.length === 0 || name !== GIF_FRAMES_NAME)
+  return [
+    text,
+    ...gifs.map(({ title }) => `GIF: ${title}`),
+    ...pictures.map(name => `(${name})`),
+    ...files.map(({ name, text }) => `(${name}) ${text}`.trim()),
+  ]
+    .filter(piece => piece !== '')
+    .join('\n')
 }
 
 /** The text with each GIF told in words. */

@@ -1,6 +1,7 @@
 // What stands below the transcript: how the reply goes, what it asks, and the place to write.
 
 import { useEffect, useRef, useState } from 'react'
+import { withNamedGifs } from '../../bridge/chat/message-markup.ts'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { isOutOfReach } from '../store/out-of-reach.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
@@ -42,7 +43,7 @@ export function ChatDock() {
 function WordsLeft() {
   const draft = useAppStore(state => state.drafts[composerKey(state)] ?? '')
   const { queue } = useAppStore(composerChat)
-  const texts = [...queue.map(({ text }) => text), draft].filter(text => /\S/.test(text))
+  const texts = [...queue.map(({ text }) => withNamedGifs(text)), draft].filter(text => /\S/.test(text))
   if (texts.length === 0) return null
   return (
     <section

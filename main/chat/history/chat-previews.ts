@@ -1,4 +1,4 @@
-import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
+import { channelOf, inWords, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
@@ -36,7 +36,11 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
     const row = rows.map(asSaid).findLast(isSpoken)
     if (row) {
       const isFromChannel = row.kind === 'user' && channelOf(row.text) !== undefined
-      const said = { kind: row.kind, text: onOneLine(row.text), date: row.date ?? null }
+      const said = {
+        kind: row.kind,
+        text: onOneLine(row.kind === 'user' ? inWords(row.text) : row.text),
+        date: row.date ?? null,
+      }
       return { conversationId: chatId, ...said, ...(isFromChannel && { isFromChannel }) }
     }
 

@@ -1,7 +1,7 @@
 // Finds what was said in any of a companion's chats, with the search of the Letta command-line program.
 import { execFile } from 'node:child_process'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
-import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
+import { inWords, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
 import type { Live } from '../../live/live.ts'
@@ -45,11 +45,12 @@ async function search(services: SearchServices, agentId: string, query: string):
 
 function resultOf(hit: Hit, agentId: string): MessageSearchResult {
   const { conversation_id: chat, message_type: type } = hit
+  const text = withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text)).trim()
   return {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
     role: String(type ?? '').replace(/_message$/, ''),
-    text: withChannelWords(withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text)).trim()),
+    text: withChannelWords(type === 'user_message' ? inWords(text) : text),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
 }

@@ -1,9 +1,8 @@
 // A companion can't watch a GIF. It gets one picture with frames from the whole of it, which the person never sees.
 import { decompressFrame, type ParsedGif, parseGIF } from 'gifuct-js'
+import { GIF_FRAMES_NAME } from '../../../bridge/chat/message-markup.ts'
 import type { Attachment } from '../../../bridge/records/chat.ts'
 import { base64Of } from '../../store/composer/shrink-image.ts'
-
-export const GIF_FRAMES_NAME = 'gif-frames.jpg'
 
 const COLUMNS = 3
 const MOST_SHOWN = 9

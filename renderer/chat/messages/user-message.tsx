@@ -1,12 +1,11 @@
 // A row of the person's side isn't always theirs: the runtime, the channels and the application itself speak there too.
 import { isGifAddress } from '../../../bridge/chat/gif-address.ts'
-import { parseUserText } from '../../../bridge/chat/message-markup.ts'
+import { GIF_FRAMES_NAME, parseUserText } from '../../../bridge/chat/message-markup.ts'
 import type { ShownUserRow } from '../../store/rows/rows.ts'
 import { parseAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
 import { Disclosure, RawText } from '../../ui/disclosure.tsx'
 import { Avatar } from '../../ui/pictures/avatar.tsx'
 import { Picture } from '../media/chat-picture.tsx'
-import { GIF_FRAMES_NAME } from '../media/gif-frames.ts'
 import {
   isSystemAlert,
   parseChannelMessages,
