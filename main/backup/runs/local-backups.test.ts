@@ -272,7 +272,7 @@ test('a backup that doesn’t read back doesn’t count, and says so until it pa
   expect(await backupRuns.listBackups(agentId)).toEqual([good, { ...failed, omissions: failed!.omissions.slice(1) }])
 })
 
-test('a full drive gets room from what may go, and another computer’s backups stay', async () => {
+test('a full drive gets room from what may go, and one that is pulled out is called that', async () => {
   const { backupRuns, backUp, store, newCompanion } = await backupsFixture()
   const agentId = await newCompanion()
   const first = await backUp(agentId)
@@ -299,6 +299,13 @@ test('a full drive gets room from what may go, and another computer’s backups 
   await expect(backupRuns.backUpNow(agentId, true)).rejects.toThrow('The disk is full.')
   full.mockRestore()
   expect([pieces(), (await first.check()).ok]).toEqual([before, true])
+
+  vi.spyOn(BackupStore.prototype, 'putObject').mockImplementationOnce(async () => {
+    rmSync(store.root, { recursive: true })
+    throw Object.assign(new Error('ENOENT'), { code: 'ENOENT' })
+  })
+  const gone = "Backup capture: The backup folder isn't there any more."
+  await expect(backupRuns.backUpNow(agentId, true)).rejects.toThrow(gone)
 })
 
 test('runs go one after another, end with a changed folder, and stop at the quit', async () => {

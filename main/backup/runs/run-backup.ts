@@ -41,8 +41,10 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
   /** Where the next start of the application finds what this one knows of the folder. */
   let kept: { path: string; heading: string } | undefined
   let phase = 'Backup preflight'
+  let isFolderThere = () => true
   try {
     const store = transient?.store ?? services.openStore()
+    isFolderThere = () => store.isThere()
     memoryKey = `${store.root} ${agentId}`
     const { includePictures, keepDays, lastRun } = settings.backupSettings()
     const companions = [agentId, ...Object.keys(lastRun)]
@@ -103,7 +105,9 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     // Something may be damaged: the next run reads all of it again.
     run.memories?.delete(memoryKey)
     if (kept && !signal.aborted) await rm(kept.path, { force: true }).catch(() => {})
-    const cause = signal.aborted ? signal.reason : error
+    // A drive that is pulled out makes the system or a check complain of something else.
+    const failure = isFolderThere() ? error : new BackupError(FOLDER_GONE)
+    const cause = signal.aborted ? signal.reason : failure
     throw new BackupError(`${phase}: ${safeBackupError(cause)}`, failureCode(cause))
   }
 }
@@ -171,7 +175,6 @@ function isFullDue({ lastFull }: BackupConfig, agentId: string): boolean {
 async function readBack(store: BackupStore, { agentId, id }: SnapshotHeader, log: string, signal: AbortSignal) {
   const { ok, missing, corrupt } = await store.verify(agentId, id, { signal })
   if (ok) return
-  if (!store.isThere()) throw new BackupError(FOLDER_GONE)
   const message = `The new backup didn't check out (${missing.length} piece(s) missing, ${corrupt.length} damaged). Older backups were kept; try again.`
   console.warn(`${log} ${message}`)
   throw new BackupError(message)

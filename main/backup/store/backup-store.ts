@@ -11,7 +11,6 @@ import type { BackupCheck } from '../../../bridge/requests/backups.ts'
 import { isDiskFull } from '../../../ground/error-code.ts'
 import { diskBytes } from '../folder-size.ts'
 import { type Cleanup, type CleanupOptions, prune } from './cleanup.ts'
-import { writeAtomic } from './folder-files.ts'
 import {
   type KeyKeeper,
   openFolder,
@@ -21,6 +20,7 @@ import {
   setUpFolder,
   setUpThrowAwayFolder,
 } from './folder-keys.ts'
+import { FOLDER_GONE } from './piece-store.ts'
 import { PinningStore } from './pins.ts'
 import { type CheckOptions, checkSnapshot } from './snapshot-check.ts'
 
@@ -76,10 +76,11 @@ export class BackupStore extends PinningStore {
   async writeProblem(): Promise<string | null> {
     const probe = join(this.root, 'write-check.tmp')
     try {
-      await writeAtomic(probe, ' '.repeat(4096))
+      await this.write(probe, ' '.repeat(4096))
       await rm(probe, { force: true })
       return null
     } catch (error) {
+      if (!this.isThere()) return FOLDER_GONE
       return isDiskFull(error)
         ? 'The drive with the backup folder is full. Make some room on it, then try again.'
         : "The backup folder can't be written to. Make it writable, then try again."

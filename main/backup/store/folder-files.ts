@@ -23,16 +23,18 @@ export function namesIn(folder: string): string[] {
 /**
  * For pieces, snapshots and marks. Not flushed, so a slice only goes into the system's cache: what a power cut takes,
  * the next check finds and the next backup mends. Each step may take minutes on a network drive that is out of reach or
- * is sent the bytes only as the file is closed, so none is done on the main process' own thread.
+ * is sent the bytes only as the file is closed, so none is done on the main process' own thread. `mayMakeParents`
+ * throws where only the file's own folder may be made.
  */
 export async function writeAtomic(
   path: string,
   content: string | AsyncIterable<Uint8Array> | Uint8Array[],
+  mayMakeParents = () => {},
 ): Promise<void> {
   const temporary = temporaryBeside(path)
   const file = await open(temporary, 'wx').catch(async error => {
     if (!isMissing(error)) throw error
-    await mkdir(dirname(path), { recursive: true })
+    await makeFolder(dirname(path), mayMakeParents)
     return open(temporary, 'wx')
   })
   try {
@@ -45,6 +47,18 @@ export async function writeAtomic(
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
+  }
+}
+
+/** First without its parents: those are missing where a drive was pulled out, perhaps a moment ago. */
+async function makeFolder(folder: string, mayMakeParents: () => void): Promise<void> {
+  try {
+    await mkdir(folder)
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return
+    if (!isMissing(error)) throw error
+    mayMakeParents()
+    await mkdir(folder, { recursive: true })
   }
 }
 

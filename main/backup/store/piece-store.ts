@@ -77,8 +77,12 @@ export class PieceStore {
 
   /** Never makes the folder anew: where its drive was pulled out, that would fill the computer's own disk. */
   protected async write(path: string, content: Parameters<typeof writeAtomic>[1]): Promise<void> {
-    if (!this.isThere()) throw new BackupError(FOLDER_GONE)
-    await writeAtomic(path, content)
+    const assertThere = () => {
+      if (!this.isThere()) throw new BackupError(FOLDER_GONE)
+    }
+    assertThere()
+    // The drive may be pulled out before the file is opened, too.
+    await writeAtomic(path, content, assertThere)
   }
 
   async getObject(id: string): Promise<Buffer> {
