@@ -5,12 +5,16 @@ export const CHANNEL_TOOLS = ['MessageChannel', 'message_channel']
 
 export const MESSAGE_ACTIONS = ['', 'send', 'reply', 'message']
 
-/** The words that a call sends and through which channel; null for one that says nothing. */
+export const UPLOAD_ACTIONS = ['upload-file', 'upload_file']
+
+const SAYING = [...MESSAGE_ACTIONS, ...UPLOAD_ACTIONS]
+
+/** The words that a call sends, also beside a file, and through which channel; null for one that says nothing. */
 export function sentWords(toolName: string, input: unknown): { text: string; channel: string } | null {
   if (!CHANNEL_TOOLS.includes(toolName)) return null
   const { message, action, channel } = fieldsOf(input)
   const text = textOf(message).trim()
-  if (!text || !MESSAGE_ACTIONS.includes(textOf(action).trim().toLowerCase())) return null
+  if (!text || !SAYING.includes(textOf(action).trim().toLowerCase())) return null
   return { text, channel: textOf(channel).trim() }
 }
 

@@ -66,13 +66,15 @@ test("an export doesn't give other people's words as the person's own, and tells
     log,
     `${SENT} otter"} => Taken`,
     `${SENT} owl"} =! Unknown`,
+    `${SENT} wren","action":"upload-file","media":"/wren.png"} => Taken`,
     'TALLOWMERE_CALENDAR_REMINDER\n!fail No credit left',
   ])
     await say(garden, text, text.slice(0, 9))
   const { markdown } = await conversationMarkdown(live, garden)
   expect(markdown).toContain('**Via Telegram:**\n\nAna: 1 < 2\n')
   expect(markdown).toContain(`**You:**\n\n${log}\n`)
-  expect(markdown).toMatch(/\*\*\S+, via Telegram:\*\*\n\nAna, see the otter\n/)
+  for (const bird of ['otter', 'wren'])
+    expect(markdown).toMatch(new RegExp(`\\*\\*\\S+, via Telegram:\\*\\*\\n\\nAna, see the ${bird}\\n`))
   expect(markdown).toMatch(/\*\*\S+, via Telegram \(unconfirmed\):\*\*\n\nAna, see the owl\n/)
   expect(markdown).toMatch(/\*\*Automatic message:\*\*\s+TALLOWMERE_CALENDAR_REMINDER.*\(No answer came\.\)\*\n$/s)
 })

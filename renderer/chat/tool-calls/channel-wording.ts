@@ -1,5 +1,5 @@
 // What a companion sends through a channel app, in words that claim no more than the tool's result proves.
-import { MESSAGE_ACTIONS, sentWords } from '../../../ground/sent-words.ts'
+import { MESSAGE_ACTIONS, sentWords, UPLOAD_ACTIONS } from '../../../ground/sent-words.ts'
 import { capitalized } from '../../store/capitalized.ts'
 import type { ToolRow } from '../../store/rows/rows.ts'
 import { type ToolInput, textOf } from './tool-input.ts'
@@ -13,8 +13,6 @@ const CHANNEL_NAMES = new Map([
   ['imessage', 'iMessage'],
   ['email', 'email'],
 ])
-
-const UPLOAD_ACTIONS = ['upload-file', 'upload_file']
 
 const actionOf = (input: ToolInput) => textOf(input, 'action').toLowerCase()
 
@@ -65,7 +63,8 @@ export function sendingByChannel(input: ToolInput): string {
 /** The message that a companion sent through a channel with this call, when there is one. */
 export function channelReply(toolName: string, input: unknown): { text: string; channel: string } | null {
   const sent = sentWords(toolName, input)
-  return sent && { text: sent.text, channel: channelApp(sent.channel).key }
+  if (!sent || UPLOAD_ACTIONS.includes(actionOf(input as ToolInput))) return null
+  return { text: sent.text, channel: channelApp(sent.channel).key }
 }
 
 const TARGET_LABELS = {
