@@ -91,6 +91,23 @@ test('a run of calls tells what was done, and what waits for the person or runs 
   ])
 })
 
+test('a run of calls opens when a search leads to one of them', async () => {
+  const calls = ['a', 'b', 'c', 'd'].map(
+    (key): ChatRow => ({
+      kind: 'tool_call',
+      key,
+      toolCallId: key,
+      toolName: 'MessageChannel',
+      toolInput: { channel: 'telegram', action: 'upload-file', media: `/${key}.png`, message: 'Your cat' },
+      status: 'complete',
+    }),
+  )
+  const { get } = await openChat(calls)
+  expect(screen.queryByText('c.png')).toBeNull()
+  await act(async () => get().openChat('c1', 'c'))
+  screen.getByText('c.png')
+})
+
 test('on a server for several people, a permission that is somebody else’s to give isn’t asked of everybody', async () => {
   const { emit, store } = await openChat([said('a', 'Go', 'user')])
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -12,14 +12,17 @@ interface ToolRunProps {
   tools: ToolRow[]
   /** The reply runs, and this is the last thing that it did. */
   live: boolean
+  /** A search has led to one of the rows. */
+  isFound: boolean
   /** Of the last call. */
   progress: CallProgress | undefined
   renderRow: (row: ShownRow) => ReactNode
 }
 
 /** Many calls in one line that says what was done; opened, each stands by itself. */
-export function ToolRun({ rows, tools, live, progress, renderRow }: ToolRunProps) {
-  const [open, setOpen] = useState(false)
+export function ToolRun({ rows, tools, live, isFound, progress, renderRow }: ToolRunProps) {
+  const [chosen, setOpen] = useState<boolean | null>(null)
+  const open = chosen ?? isFound
   const ended = tools.filter(({ result }) => result)
   const failed = ended.filter(({ result }) => result?.isError).length
   return (

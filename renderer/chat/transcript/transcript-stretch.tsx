@@ -102,6 +102,8 @@ type ItemProps = Omit<StretchProps, 'first' | 'stretch' | 'now'> & { item: Item 
 
 const spaceOf = ({ apart }: Item) => `-mx-3 px-3 pb-1 ${apart ? 'pt-2' : 'pt-1'}`
 
+const outlineOf = ({ key }: ShownRow, foundRow: string | null) => (key === foundRow ? 'outline-2 outline-accent' : '')
+
 function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
   const { companion } = useTranscriptLook()
   const [row] = item.rows as [ShownRow]
@@ -117,7 +119,7 @@ function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
     <div
       data-row={row.key}
       {...message}
-      className={`group/message rounded-box focus-visible:outline-offset-[-2px] ${spaceOf(item)} ${row.key === foundRow ? 'outline-2 outline-accent -outline-offset-2' : ''}`}
+      className={`group/message rounded-box -outline-offset-2 ${spaceOf(item)} ${outlineOf(row, foundRow)}`}
     >
       <div id={words}>
         <TranscriptRow
@@ -140,7 +142,7 @@ function liveProps(row: ShownRow, { last, approvals, channelCalls }: LiveChat): 
   }
 }
 
-function RunItem({ item: { rows, tools }, item, live, cwd }: ItemProps) {
+function RunItem({ item: { rows, tools }, item, live, cwd, foundRow }: ItemProps) {
   return (
     <div data-row={rows[0]!.key} className={spaceOf(item)}>
       <CompanionSide>
@@ -148,9 +150,14 @@ function RunItem({ item: { rows, tools }, item, live, cwd }: ItemProps) {
           rows={rows}
           tools={tools!}
           live={live !== null && rows.at(-1) === live.last}
+          isFound={rows.some(({ key }) => key === foundRow)}
           progress={live ? liveProps(tools!.at(-1)!, live).progress : undefined}
           renderRow={row => (
-            <div key={row.key} data-row={row.key}>
+            <div
+              key={row.key}
+              data-row={row.key}
+              className={`rounded-control outline-offset-4 ${outlineOf(row, foundRow)}`}
+            >
               <TranscriptRow row={row} {...(live && liveProps(row, live))} cwd={cwd} />
             </div>
           )}
