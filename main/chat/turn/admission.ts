@@ -113,7 +113,10 @@ export async function admit(
     if (!isAgreed && runner?.connectionId !== owner) throw destinationRequired(CHOOSE_PLACE)
     /** Whether somebody has it whom the person didn't choose. `reported` is the connection that the session names. */
     const belongsToOthers = (now: string | null, reported?: string) => {
-      const own = runner ? [runner.connectionId ?? reported] : [stateNow().desktopConnectionId, reported]
+      // The service may still name the connection that the chosen computer had at the last reply.
+      const own = runner
+        ? [runner.connectionId ?? reported, state.selectedConnectionId]
+        : [stateNow().desktopConnectionId, reported]
       return now !== null && now !== state.moveFrom?.connectionId && !own.includes(now)
     }
     // Preparing another place takes time, so the owner is asked again; else the answer from above still holds.

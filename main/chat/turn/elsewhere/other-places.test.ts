@@ -37,6 +37,8 @@ test('a reply on another computer has that one’s folder and none of our tools,
   })
   // It comes back under a new connection.
   const again = await computer()
+  // For a moment the service still names the former one.
+  cloud.setRuntimeStatus(agentId, 'default', { active_harness: desk.harness })
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
   expect(state().selectedConnectionId).toBe(again.connectionId)
 
@@ -245,11 +247,16 @@ test('a helper at another place asks the person, before and after the reply that
   reply.letGo()
   await said
   late.letGo()
-  const asks = () =>
-    eventually(() => live.destinationWatch(chatId)?.approvals.keys().next().value ?? expect.fail('Nothing is asked.'))
+  /** Gives the question of the helper that is to touch the file: that of another one may come first. */
+  const asks = (file: string) =>
+    eventually(() => {
+      const open = [...(live.destinationWatch(chatId)?.approvals.values() ?? [])]
+      const its = open.find(({ request }) => JSON.stringify(request).includes(`touch ${file}`))
+      return its?.request.requestId ?? expect.fail('Nothing is asked.')
+    })
   const isThere = (file: string) => eventually(() => expect(existsSync(join(desk.home, file))).toBe(true))
   for (const file of ['early', 'late']) {
-    respondApproval(road, chatId, await asks(), { behavior: 'allow' })
+    respondApproval(road, chatId, await asks(file), { behavior: 'allow' })
     await isThere(file)
   }
   await passUntil(() => expect(live.destinationWatches.size).toBe(0), 1000)
@@ -263,7 +270,7 @@ test('a helper at another place asks the person, before and after the reply that
     await execution.getConversationExecution(chatId)
     expect(live.destinationWatches.size).toBe(1)
   })
-  await asks()
+  await asks('never')
   const from = events.length
   await stopTurn(road, chatId)
   expect(await finished(chatId, from)).toEqual({ type: 'turn.finished', conversationId: chatId, stopped: true })
@@ -277,8 +284,11 @@ test('a reply whose chat is seen at a third place is held', async () => {
   sent(await send(agentId, '!say Half\n!silent'))
   await passUntil(() => expect(said()).toEqual(['Half']), 50)
   const active_harness = { ...desk.harness, connection_id: 'conn-third' }
-  cloud.setRuntimeStatus(agentId, 'default', { state: 'RUNNING', active_harness })
-  await passUntil(() => expect(live.turns.get(chatId)?.activity).toMatch(/^This conversation moved to another/), 3000)
+  await passUntil(() => {
+    // Whoever works there says so again and again.
+    cloud.setRuntimeStatus(agentId, 'default', { state: 'RUNNING', active_harness })
+    expect(live.turns.get(chatId)?.activity).toMatch(/^This conversation moved to another/)
+  }, 3000)
 })
 
 test('a chat runs in a sandbox, reply after reply, and on this computer’s listener', async () => {
