@@ -169,9 +169,11 @@ export function memoryActions({ bridge, clock, get, set, sameCompanion }: StoreT
 
     memoryRequestRevision: () => reads,
 
-    acceptMemorySave({ state, overview, message }, { revision, memory }) {
+    acceptMemorySave({ state, clean, overview, message }, { revision, memory }) {
       if (!memory || memory !== get().memory || revision !== reads) return
       if (state === 'local_saved' && overview) set({ memory: { ...empty(memory.agentId), ...overview } })
+      // Other notes that are still to be saved lock no memory that was open before.
+      else if (state === 'local_saved' && !clean && !memory.syncPaused) get().reloadMemory()
       else change({ syncPaused: true, localStatus: message })
     },
   }

@@ -73,6 +73,13 @@ test('a clean save unlocks editing without claiming a sync', async () => {
   expect([button('saved.md').disabled, button('New file').disabled]).toEqual([false, false])
 })
 
+test('a save that leaves other notes unsaved locks no memory that was open', async () => {
+  await openReview({ applyMemorySave: () => ({ ...SAVED, clean: false, overview: undefined }) }, false)
+  await saveFirst()
+  screen.getByText(/^Local commit receipt/)
+  expect(button('New file').disabled).toBe(false)
+})
+
 test('an uncertain save locks the memory and can only be looked up', async () => {
   const unsure: MemorySaveOutcome = {
     token,
