@@ -33,15 +33,17 @@ export async function compact(
   { trigger, contextWindow, room = contextWindow, signal, loads, running = messages.length }: Wish,
 ): Promise<StoredMessage | null> {
   const isAsked = trigger === 'command'
+  // What is being worked on stays word for word: no summary keeps every "never touch that".
+  const question = messages.slice(running).filter(message => message.role === 'user' && !message.metadata?.compaction)
+  const free = room - estimateMessages(question)
   const kept = firstKept(
     messages,
-    isAsked ? 2_000 : Math.min(contextWindow / 4, room / 3),
+    isAsked ? 2_000 : Math.min(contextWindow / 4, free / 3),
     running,
     isAsked ? 0 : room * 0.6,
   )
   const old = messages.slice(0, kept)
-  // What is being worked on stays word for word: no summary keeps every "never touch that".
-  const asked = old.slice(running).filter(message => message.role === 'user' && !message.metadata?.compaction)
+  const asked = question.filter(message => old.includes(message))
   if (old.length - asked.length < 2) return null
   const left = messages.slice(kept)
   // As much again stays free, so that the next summary is far away.

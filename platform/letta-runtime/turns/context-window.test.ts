@@ -257,24 +257,30 @@ test('a summary that is refused or has no end costs a turn one question, and Sto
   expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(0)
 })
 
-test('what a long turn was asked stays word for word, and first, while its steps are summarised', async () => {
-  const call = chatStream([chatCall('call_look', 'Bash', { command: `echo ${words(900)}` })], 'tool_calls')
-  let steps = 0
-  const working = (asked: Asked) => (isSummary(asked) ? says('Looked around.') : ++steps < 15 ? call : says('Done.'))
-  const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, working))
-  const chat = await chatWith('small', { mode: 'unrestricted' })
-  const request = 'Tidy up, and never touch the folder "taxes".'
-  const frames = await client.say(chat, request)
-  expect(textOf(frames)).toContain('Done.')
-  expect(deltasOf(frames, 'summary_message').length).toBeGreaterThan(1)
-  // Clients drop what came before, and show the rest in the order in which it comes.
-  const last = frames.findLastIndex(({ delta }) => (delta as Json)?.message_type === 'retry')
-  const again = frames.slice(last + 1).flatMap(({ delta }) => (delta as Json)?.message_type ?? [])
-  expect(again[0]).toBe('user_message')
-  expect(again.filter(type => type === 'tool_call_message')).toHaveLength(14)
-  expect(chats().at(-1)!.text).toContain('never touch the folder')
-  expect((await client.history(chat))[0]).toMatchObject({ message_type: 'user_message', content: request })
-})
+test.each([
+  ['few', '', 900],
+  ['many', words(3_500), 150],
+])(
+  'what a long turn was asked in %s words stays whole, and first, while its steps are summarised',
+  async (_, about, size) => {
+    const call = chatStream([chatCall('call_look', 'Bash', { command: `echo ${words(size)}` })], 'tool_calls')
+    let steps = 0
+    const working = (asked: Asked) => (isSummary(asked) ? says('Looked around.') : ++steps < 15 ? call : says('Done.'))
+    const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, working))
+    const chat = await chatWith('small', { mode: 'unrestricted' })
+    const request = `Tidy up, ${about}and never touch the folder “taxes”.`
+    const frames = await client.say(chat, request)
+    expect(textOf(frames)).toContain('Done.')
+    expect(deltasOf(frames, 'summary_message').length).toBeGreaterThan(1)
+    // Clients drop what came before, and show the rest in the order in which it comes.
+    const last = frames.findLastIndex(({ delta }) => (delta as Json)?.message_type === 'retry')
+    const again = frames.slice(last + 1).flatMap(({ delta }) => (delta as Json)?.message_type ?? [])
+    expect(again[0]).toBe('user_message')
+    expect(again.filter(type => type === 'tool_call_message')).toHaveLength(14)
+    expect(chats().every(asked => isSummary(asked) || asked.text.includes(request))).toBe(true)
+    expect((await client.history(chat))[0]).toMatchObject({ message_type: 'user_message', content: request })
+  },
+)
 
 test.each([
   ['llama-cpp', refusing, 'start llama.cpp with a larger --ctx-size'],
