@@ -41,7 +41,8 @@ export function AudioPlayer({ source, label = 'Voice message', transcript }: Aud
   const play = () =>
     audio.current?.play().catch(failure => {
       setLoading(false)
-      setError(requestFailure(failure))
+      // Paused before its sound had come: no failure.
+      if (failure.name !== 'AbortError') setError(requestFailure(failure))
     })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each address comes with a new element
