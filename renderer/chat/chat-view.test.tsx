@@ -104,8 +104,12 @@ test('a run of calls opens when a search leads to one of them', async () => {
   )
   const { get } = await openChat(calls)
   expect(screen.queryByText('c.png')).toBeNull()
-  await act(async () => get().openChat('c1', 'c'))
-  screen.getByText('c.png')
+  for (let time = 0; time < 2; time++) {
+    await act(async () => get().openChat('c1', 'c'))
+    screen.getByText('c.png')
+    fireEvent.click(screen.getByRole('button', { name: 'Called 4 tools' }))
+    expect(screen.queryByText('c.png')).toBeNull()
+  }
 })
 
 test('on a server for several people, a permission that is somebody else’s to give isn’t asked of everybody', async () => {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
@@ -12,17 +12,19 @@ interface ToolRunProps {
   tools: ToolRow[]
   /** The reply runs, and this is the last thing that it did. */
   live: boolean
-  /** A search has led to one of the rows. */
-  isFound: boolean
+  /** The search hit that has led to one of the rows. */
+  found: object | null
   /** Of the last call. */
   progress: CallProgress | undefined
   renderRow: (row: ShownRow) => ReactNode
 }
 
 /** Many calls in one line that says what was done; opened, each stands by itself. */
-export function ToolRun({ rows, tools, live, isFound, progress, renderRow }: ToolRunProps) {
-  const [chosen, setOpen] = useState<boolean | null>(null)
-  const open = chosen ?? isFound
+export function ToolRun({ rows, tools, live, found, progress, renderRow }: ToolRunProps) {
+  const [open, setOpen] = useState(false)
+  useLayoutEffect(() => {
+    if (found) setOpen(true)
+  }, [found])
   const ended = tools.filter(({ result }) => result)
   const failed = ended.filter(({ result }) => result?.isError).length
   return (

@@ -4,6 +4,7 @@ import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import { isChannelTool } from '../../store/rows/channel-calls.ts'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import type { QuestionResponse } from '../../store/sending/question-answers.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
 import { questionsOf } from '../approvals/question-rows.ts'
 import { useTranscriptLook } from '../messages/message-look.ts'
 import { ToolRun } from '../tool-calls/tool-run.tsx'
@@ -143,6 +144,7 @@ function liveProps(row: ShownRow, { last, approvals, channelCalls }: LiveChat): 
 }
 
 function RunItem({ item: { rows, tools }, item, live, cwd, foundRow }: ItemProps) {
+  const focus = useAppStore(state => state.focus)
   return (
     <div data-row={rows[0]!.key} className={spaceOf(item)}>
       <CompanionSide>
@@ -150,7 +152,7 @@ function RunItem({ item: { rows, tools }, item, live, cwd, foundRow }: ItemProps
           rows={rows}
           tools={tools!}
           live={live !== null && rows.at(-1) === live.last}
-          isFound={rows.some(({ key }) => key === foundRow)}
+          found={rows.some(({ key }) => key === foundRow) ? focus : null}
           progress={live ? liveProps(tools!.at(-1)!, live).progress : undefined}
           renderRow={row => (
             <div

@@ -143,8 +143,12 @@ function useSearchHit(scroller: { current: Element | null }, setFollowing: (foll
       frames += 1
       if (frames >= 2) {
         const row = scroller.current && rowElement(scroller.current, key)
-        row?.scrollIntoView({ block: 'center' })
-        if (row) shownHits.add(focus)
+        if (row) {
+          // A run of calls goes by the name of its first one, which stands in it.
+          const own = rowElement(row, key) ?? row
+          own.scrollIntoView({ block: 'center' })
+          shownHits.add(focus)
+        }
       }
       if (frames < 6) frame = requestAnimationFrame(show)
     })
