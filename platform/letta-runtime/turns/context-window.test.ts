@@ -33,11 +33,19 @@ const perMinute = (tokens: number, size: number) =>
   )
 
 /** Anthropic says the same of a minute that is used up, and of a request that is larger than any minute. */
-const claude = (_tokens: number, size: number) =>
-  refusal(
+const claude = (_tokens: number, size: number): Reply => ({
+  ...refusal(
     429,
     `This request would exceed your organization's rate limit of ${size.toLocaleString('en')} input tokens per minute (org: 6ae2, model: small). Please reduce the prompt length or the maximum tokens requested, or try again later.`,
-  )
+  ),
+  headers: { 'retry-after-ms': '1' },
+})
+
+/** The minute is used up whenever something is asked for the first time. */
+function afterWaiting(size: number) {
+  let isUsedUp = false
+  return (asked: Asked) => ((isUsedUp = !isUsedUp) ? claude(0, size) : answer(asked))
+}
 
 const refusing = (
   server: { size: number },
@@ -72,7 +80,12 @@ test.each([
     expect.stringMatching(/^small \d{4}$/),
   ],
   ['allows only so much in a minute', 'openai-compatible', refusing({ size: 8_192 }, perMinute), 'small 8192'],
-  ['allows less in a minute than the chat has', 'openai-compatible', refusing({ size: 8_192 }, claude), 'small 8192'],
+  [
+    'allows less in a minute than the chat has',
+    'openai-compatible',
+    refusing({ size: 8_192 }, claude, afterWaiting(8_192)),
+    'small 8192',
+  ],
   ['would cut in silence', 'ollama', ollama({ size: 8_192 }), 'small 8192'],
 ])('a chat outgrows a server that %s, and goes on with all that was said', async (_, id, routes, model) => {
   const { client, chatWith, chats } = await connected(id, '', routes)
@@ -89,6 +102,16 @@ test.each([
     ).size,
   ).toBe(12)
   expect(await listed(client)).toEqual([model])
+})
+
+test('a chat for which a minute has room is asked again word for word when the minute was used up', async () => {
+  const routes = refusing({ size: 30_000 }, claude, afterWaiting(30_000))
+  const { client, chatWith, chats } = await connected('openai-compatible', '', routes)
+  const chat = await chatWith('small')
+  for (const text of ['fact-1', 'fact-2']) await client.say(chat, `${text} ${words(9_500)}`)
+  const [refused, answered] = chats().slice(-2)
+  expect(answered!.text).toBe(refused!.text)
+  expect(chats()).toHaveLength(4)
 })
 
 test('a talk of very short messages outgrows no small model, and is summarised only now and then', async () => {

@@ -1,8 +1,9 @@
 // Has a model put the older part of a chat into few words. What it can't read at once it reads piece by piece, each with
 // the summary of those before.
+import { setTimeout as wait } from 'node:timers/promises'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
-import { CutOff, type Model, plainText, TooLong } from '../models/model.ts'
+import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../models/model.ts'
 import { textOf, writtenAt } from '../store/message-records.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
@@ -12,6 +13,8 @@ import { waitedForLoading } from './loading.ts'
 const MOST_WORDS = 600
 /** A person waits for it: of more pieces than these, the oldest are left to the search. */
 const MOST_PIECES = 8
+/** For one piece: together they may be more than a key may use in a minute. */
+const MOST_WAITS = 3
 /** In tokens. */
 const SMALLEST_PIECE = 250
 /** Words to tokens, with room for a model that doesn't count well. */
@@ -42,6 +45,7 @@ export async function summarise(
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
   let room = model.contextWindow / 2
   let began = Date.now()
+  let waits = 0
   for (let pieces = 0; lines.length > 0; ) {
     lines = newest(lines, room, MOST_PIECES - pieces)
     const count = countFitting(lines, room)
@@ -52,8 +56,13 @@ export async function summarise(
       lines = lines.slice(count)
       pieces++
       began = Date.now()
+      waits = 0
     } catch (error) {
       if (await waitedForLoading(error, began, signal, loads)) continue
+      if (error instanceof ModelFailure && error.retryable && error.retryAfter && waits++ < MOST_WAITS) {
+        await wait(error.retryAfter, undefined, { signal })
+        continue
+      }
       if (!(error instanceof TooLong) || room <= SMALLEST_PIECE) throw error
       room = Math.min(estimateTokens(text), room, model.contextWindow) / 2
     }

@@ -99,7 +99,9 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     const refused = yield* askOnce(question)
     if (!refused) return
     const { refusal, sent } = refused
-    const failure = failureOf(refusal, endpoint, question.key, sizeOf(request))
+    // Our count may be a third too low; that is assumed only when waiting hasn't helped.
+    const asked = sizeOf(request) * (request.attempt > 1 ? 1.5 : 1)
+    const failure = failureOf(refusal, endpoint, question.key, asked)
     // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
     if (failure instanceof TooLong)
       throw refusal.status === 413 && !failure.size ? failure : learnSize(question, failure)

@@ -81,8 +81,6 @@ const TOO_LONG =
 const MORE_THAN_A_MINUTE = /request too large for .{1,300} per min.{0,300}?limit ([\d,]+)/i
 /** Anthropic says the same of a minute that is used up, and of a request that no minute has room for. */
 const USED_UP_OR_MORE = /rate limit.{0,100}? of ([\d,]+) input tokens per minute/i
-/** Of a minute's tokens: our count may be a third too low. */
-const MOST_OF_A_MINUTE = 2 / 3
 const SIZE = [
   MORE_THAN_A_MINUTE,
   USED_UP_OR_MORE,
@@ -171,7 +169,7 @@ function waitNamedIn(body: string): number | undefined {
 
 function isTooLong({ status, body }: Refusal, asked: number): boolean {
   const aMinute = numberIn(body, USED_UP_OR_MORE) ?? Infinity
-  if (MORE_THAN_A_MINUTE.test(body) || asked > aMinute * MOST_OF_A_MINUTE) return true
+  if (MORE_THAN_A_MINUTE.test(body) || asked > aMinute) return true
   if (status === 429) return false
   const failed = { stopReason: 'error', errorMessage: `${status ?? ''} ${body}`.trim() } as AssistantMessage
   return isContextOverflow(failed) || TOO_LONG.test(body)
