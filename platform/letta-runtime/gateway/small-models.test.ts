@@ -1,9 +1,10 @@
 // Bots whose companion has a small model at home.
 import { expect, test, vi } from 'vitest'
 import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
-import { ana } from '../../messengers/fixture/messengers.ts'
-import { listOf, playProvider } from '../models/fixture/played-provider.ts'
+import { ana, bo } from '../../messengers/fixture/messengers.ts'
+import { type Asked, listOf, playProvider } from '../models/fixture/played-provider.ts'
 import { chatCall, chatStream, chunks, piece, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
+import type { Json } from '../protocol/frames.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
@@ -59,6 +60,31 @@ test('a bot answers with a model that has little room, and with one that can cal
   await person.request('cron_trigger', { task_id: task.id })
   await soon(async () => (await person.request('cron_runs', { task_id: task.id })).page.entries).toHaveLength(2)
   expect(bot.textsIn(ana.id)).toHaveLength(4)
+})
+
+test('calls that a model counts anew for each stranger stay apart in the chat, and for the next model', async () => {
+  const callsIn = ({ messages }: Asked['body']) => messages.flatMap((message: Json) => message.tool_calls ?? [])
+  const { url, chats } = await playProvider({
+    '/v1/models': listOf('counting', 'other'),
+    '/chat/completions'({ body }) {
+      if (body.model === 'other' || body.messages.at(-1).role === 'tool') return says('Done.')
+      const id = `functions.MessageChannel:${callsIn(body).length}`
+      return chatStream([chatCall(id, 'MessageChannel', { channel: 'telegram', message: 'Hello.' })], 'tool_calls')
+    },
+  })
+  const { gateway, telegram, person, chat, results } = await newStage()
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat)
+  await person.request('connect_provider', { provider_id: 'llama-cpp', fields: { baseUrl: url } })
+  await person.request('agent_update', { agent_id: chat.agent_id, body: { model: 'llama-cpp/counting' } })
+  for (const [index, stranger] of [ana, bo].entries()) {
+    bot.write(stranger, 'Hello')
+    await results(index + 1)
+  }
+  await person.request('agent_update', { agent_id: chat.agent_id, body: { model: 'llama-cpp/other' } })
+  await person.say(chat, 'Who was there?')
+  const ids = callsIn(chats().at(-1)!.body).map(({ id }: Json) => id)
+  expect([ids.length, new Set(ids).size]).toEqual([2, 2])
 })
 
 test('a companion that forgets to send is reminded once, and whoever gets no answer is told', async () => {

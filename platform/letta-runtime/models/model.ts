@@ -12,6 +12,8 @@ export interface ToolDescription {
 export interface ModelRequest {
   system: string
   messages: StoredMessage[]
+  /** The whole chat, where `messages` may be only a part of it. */
+  chat?: StoredMessage[]
   tools: ToolDescription[]
   /** The messages for a model that takes no tools, which may turn out only when it is asked. */
   withoutTools?(messages: StoredMessage[]): StoredMessage[]

@@ -424,6 +424,7 @@ async function answerOnce(
     const events = model.answer({
       system,
       messages,
+      chat: exchange.messages,
       tools: exchange.offered(),
       withoutTools: asPlainTalk,
       effort: exchange.effort,

@@ -212,7 +212,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const answer = await stream.result()
   if (endless) {
     const why = `${titleOf(name)} ${endless}, and was stopped.`
-    const parts = storedParts(answer, request.messages)
+    const parts = storedParts(answer, request.chat ?? request.messages)
     if (parts.filter(({ type }) => type === 'toolCall').length !== 1) throw new CutOff(why)
     // What it was writing may well be possible in fewer words.
     yield { type: 'whole', content: cutOffCalls(parts), api: model.api, cutOff: why }
@@ -227,7 +227,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     throw new ModelFailure(said, { retryable: true, isOffline: why === OFFLINE })
   }
 
-  const written = storedParts(answer, request.messages)
+  const written = storedParts(answer, request.chat ?? request.messages)
   const rest = chat?.rest()
   if (rest) written.push({ type: 'text', text: rest })
   yield* untold(written, told)
