@@ -132,7 +132,10 @@ function reasonIn(complaint: string): string {
   const lines = stripVTControlCharacters(complaint)
     .split('\n')
     // What uv found wrong stands behind an arrow.
-    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v)/.test(line) && !POINTER.test(line))
-  const reason = lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ?? lines.at(-1)
+    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v)/.test(line))
+  const reason =
+    lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ??
+    lines.findLast(line => !POINTER.test(line)) ??
+    lines.at(-1)
   return reason ? `: ${reason.replace(/^\s*╰─▶/, '').trim()}` : '.'
 }
