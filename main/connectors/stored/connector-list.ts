@@ -55,9 +55,9 @@ export class ConnectorList {
     const key = connectorKey(name)
     const target = targetDigest(connector)
     if (this.#settings.ownerOfToolNames(key, target) !== target) return target
-    // Two accounts at one server have the same key when neither's name shows in it.
-    const isAlone = showsInTools(name) || this.#settings.ownerOfToolNames(`${key} ${target}`, name) === name
-    return isAlone ? undefined : `${target} ${name}`
+    // Of two accounts at one server, "Gmail" and "Gmail личный" have the same key.
+    const account = showsInTools(name) ? key : name
+    return this.#settings.ownerOfToolNames(`${key} ${target}`, account) === account ? undefined : `${target} ${account}`
   }
 
   remove(id: string): void {

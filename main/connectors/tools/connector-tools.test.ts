@@ -44,18 +44,24 @@ test('two accounts can be told apart by whatever names the person gave them', as
   ])
 })
 
-test('two accounts can be told apart also when two companions have one each', async () => {
+test.each([
+  ['Работа', 'Дом', 'mcp__connector__send'],
+  ['Gmail', 'Gmail личный', 'mcp__gmail__send'],
+  ['Gmail личный', 'Gmail', 'mcp__gmail__send'],
+])('two accounts can be told apart also when two companions have one each: %s and %s', async (one, other, plain) => {
   const { connectors, add } = withTools([plainTool('send')])
   const named: string[] = []
   for (const [agentId, name] of [
-    ['agent-2', 'Работа'],
-    ['agent-3', 'Дом'],
+    ['agent-2', one],
+    ['agent-3', other],
   ] as const) {
     add({ name, url: 'https://mail.example', agentIds: [agentId] })
     named.push((await connectors.connectorToolsFor(agentId))[0]!.name)
   }
-  expect(named.map(connectors.connectorOf)).toEqual(['Работа', 'Дом'])
-  expect(named[0]).toBe('mcp__connector__send')
+  // The name "Gmail" shows in those of its tools.
+  expect(named.map(name => connectors.connectorOf(name) ?? 'Gmail')).toEqual([one, other])
+  expect(named[0]).toBe(plain)
+  expect(named[1]).not.toBe(plain)
 })
 
 test('the runtime is told which tools change files here: none that is far away, and one that only reads at most where it is told to', async () => {
