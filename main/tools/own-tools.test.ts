@@ -74,9 +74,10 @@ test('the weather of a place, or of the home town', async () => {
     ['Edinburgh, Schottland', 'Edinburgh, United Kingdom'],
   ])
     expect((await use(tools, 'get_weather', { place })).split('\n')[0]).toBe(`Weather for ${found}:`)
-  expect(await use(tools, 'get_weather', { place: 'Portland, ME' })).toBe(
-    `Couldn't find a place called "Portland, ME". There are: Portland, Oregon, United States; Portland, Maine, United States.`,
-  )
+  for (const place of ['Portland, ME', 'Portland, ME, United States'])
+    expect(await use(tools, 'get_weather', { place })).toBe(
+      `Couldn't find a place called "${place}". There are: Portland, Oregon, United States; Portland, Maine, United States.`,
+    )
   expect(await use(tools, 'get_weather', { place: 'Nowhere, Maine' })).toBe(
     `Couldn't find a place called "Nowhere, Maine".`,
   )

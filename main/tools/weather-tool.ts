@@ -68,7 +68,9 @@ async function findPlaces(name: string): Promise<Place[]> {
   if (found.length > 0 || !town || around.length === 0) return found
   const towns = await placesCalled(town, 20)
   const isNamed = (region?: string | null) => around.includes(region?.toLowerCase() ?? '-')
-  const meant = towns.find(({ admin1 }) => isNamed(admin1)) ?? towns.find(({ country }) => isNamed(country))
+  // Of "Portland, ME, United States" the country alone says too little.
+  const inCountry = around.length === 1 ? towns.find(({ country }) => isNamed(country)) : undefined
+  const meant = towns.find(({ admin1 }) => isNamed(admin1)) ?? inCountry
   return meant ? [meant] : towns
 }
 
