@@ -6,6 +6,7 @@ import { App } from './frame/app.tsx'
 import { letCaretRest } from './frame/resting-caret.ts'
 import { createAppStore } from './store/app-store.ts'
 import { filesOfThisWindow } from './store/composer/kept-files.ts'
+import { wordsOfThisWindow } from './store/composer/kept-words.ts'
 import { StoreProvider } from './store/use-app-store.tsx'
 import { keepPlace } from './ui/keyboard/keep-place.ts'
 
@@ -28,7 +29,7 @@ createRoot(document.getElementById('root')!).render(
   <StoreProvider
     bridge={bridge}
     store={createAppStore(bridge, windowClock, {
-      words: { read: bridge.readUnsentWords, keep: bridge.keepUnsentWords },
+      words: wordsOfThisWindow(bridge),
       files: filesOfThisWindow(),
     })}
   >

@@ -119,6 +119,17 @@ test('a draft waits for its own companion until it is saved or discarded', async
   expect(hasEditor()).toBe(false)
 })
 
+test('a draft of an earlier version is there after the update, and is gone once it is discarded', async () => {
+  const { leaveAndReturn } = await openFiles(FILES)
+  const draft = JSON.stringify({ name: 'new', path: 'trees', description: '', draft: 'Green' })
+  await leaveAndReturn(() => localStorage.setItem('tallowmere:memoryDraft:anna', draft))
+  expect(editor().value).toBe('Green')
+  await press(/^Back to/)
+  await press('Discard')
+  await leaveAndReturn()
+  expect(screen.queryByLabelText(/^Text of/)).toBeNull()
+})
+
 test('a save that fails after its screen was left is told, and the text is still there', async () => {
   const written = Promise.withResolvers<void>()
   const { get, leaveAndReturn } = await openFiles(FILES, { writeMemoryFile: () => written.promise })

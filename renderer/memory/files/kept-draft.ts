@@ -6,6 +6,9 @@ import { type FileMode, isUnsaved, VIEW } from './file-mode.ts'
 
 const keyOf = (agentId: string) => draftKey('memory', agentId)
 
+/** Its name in earlier versions. */
+const formerKeyOf = (agentId: string) => `tallowmere:memoryDraft:${agentId}`
+
 /** The mode in which the person left off. An edit keeps the text that it began with, so a conflict is still noticed. */
 export function keptDraft(agentId: string): FileMode {
   const { name, path, description, original, draft } = read(agentId)
@@ -18,6 +21,7 @@ export function keptDraft(agentId: string): FileMode {
 
 /** A mode without unsaved text removes what was kept. */
 export function keepDraft(agentId: string, mode: FileMode): void {
+  storeDraft(formerKeyOf(agentId), null)
   storeDraft(keyOf(agentId), storedForm(mode))
 }
 
@@ -35,7 +39,7 @@ function storedForm(mode: FileMode): string | null {
 
 function read(agentId: string): Record<string, unknown> {
   try {
-    return Object(JSON.parse(storedDraft(keyOf(agentId)) ?? 'null'))
+    return Object(JSON.parse(storedDraft(keyOf(agentId)) ?? storedDraft(formerKeyOf(agentId)) ?? 'null'))
   } catch {
     return {}
   }

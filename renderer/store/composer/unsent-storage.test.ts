@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { settled, startedStore } from '../fixture/store.ts'
 import { keptStorage } from '../fixture/window-storage.ts'
 import { EMPTY_CHAT } from '../state.ts'
+import { wordsOfThisWindow } from './kept-words.ts'
 
 const message = { id: 'm1', agentId: 'anna', text: 'Waits', attachments: [], cwd: '/' }
 const file = { kind: 'text', name: 'list.md', text: 'Bread'.repeat(400_000) } as const
@@ -92,4 +93,21 @@ test('words and files that a full disk refused are kept once there is room', asy
   await settled()
   expect(kept.words()).toContain('Half a thought')
   expect(kept.files.size).toBe(1)
+})
+
+test('what an earlier version kept in the window itself is there after the update, and moves to the file', async () => {
+  const before = await writtenWords()
+  const { storage, words } = keptStorage()
+  localStorage.setItem('tallowmere.unsentWords', before.words())
+  const { read, keep } = storage.words
+  const updated = {
+    files: before.storage.files,
+    words: wordsOfThisWindow({ readUnsentWords: read, keepUnsentWords: keep }),
+  }
+  const { get } = await startedStore({}, updated)
+  expect(get()).toMatchObject({ drafts: { 'main:anna': 'Half a thought' }, attachments: { 'main:anna': [file] } })
+  expect(get().chats.c2).toMatchObject({ queue: [{ id: 'm3' }], queuePauseReason: 'stopped' })
+  await settled()
+  expect(words()).toContain('Half a thought')
+  expect(localStorage).toHaveLength(0)
 })
