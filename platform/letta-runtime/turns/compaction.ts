@@ -4,7 +4,7 @@ import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
-import { summarise } from './summarise.ts'
+import { LEAST_TOKENS, summarise } from './summarise.ts'
 
 export interface Wish {
   trigger: 'command' | 'context_window'
@@ -40,7 +40,7 @@ export async function compact(
     messages,
     isAsked ? 2_000 : Math.min(contextWindow / 4, free / 3),
     running,
-    isAsked ? 0 : room * 0.6,
+    isAsked ? 0 : Math.min(room * 0.6, free - LEAST_TOKENS),
   )
   const old = messages.slice(0, kept)
   const asked = question.filter(message => old.includes(message))

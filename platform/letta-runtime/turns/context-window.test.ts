@@ -305,6 +305,16 @@ test.each([
   },
 )
 
+test('a long question goes whole, though the answer before it has to give way to a summary', async () => {
+  const talking = (asked: Asked) => says(isSummary(asked) ? 'We talked.' : `Well, ${words(2_000)}`)
+  const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, talking))
+  const chat = await chatWith('small')
+  for (const question of ['Hello', 'And?']) await client.say(chat, question)
+  const request = `Translate ${words(3_300)}into French.`
+  expect(textOf(await client.say(chat, request))).not.toContain('only a part')
+  expect(chats().at(-1)!.text).toContain(request)
+})
+
 test.each([
   ['llama-cpp', refusing, 'start llama.cpp with a larger --ctx-size'],
   ['ollama', ollama, 'OLLAMA_CONTEXT_LENGTH'],

@@ -20,7 +20,7 @@ const SMALLEST_PIECE = 250
 /** Words to tokens, with room for a model that doesn't count well. */
 const MOST_TOKENS_A_WORD = 4
 /** In tokens: a summary that is cut before it says little. */
-const LEAST_TOKENS = 200
+export const LEAST_TOKENS = 200
 /** In tokens: of some models only the end of their thoughts shows that these were none of the summary. */
 const THOUGHTS = 2_000
 
