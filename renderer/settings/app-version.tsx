@@ -37,12 +37,15 @@ function Updates() {
   const ready = useAppStore(state => state.updateReady)
   const { restarting, error, install } = useInstallUpdate()
   const [checking, setChecking] = useState(false)
-  const [found, setFound] = useState<string | null>(null)
+  const [found, setFound] = useState<UpdateCheck | null>(null)
+  // What was downloading when the person asked may have come since.
+  const outcome = ready && found?.status === 'downloading' ? { ...ready, status: 'ready' as const } : found
 
   async function check() {
     setChecking(true)
     setFound(null)
-    setFound(await bridge.checkForUpdates().then(describeCheck, failure => checkFailed(requestFailure(failure))))
+    const failed = (failure: unknown): UpdateCheck => ({ status: 'error', message: requestFailure(failure) })
+    setFound(await bridge.checkForUpdates().catch(failed))
     setChecking(false)
   }
 
@@ -65,13 +68,11 @@ function Updates() {
         </Button>
       )}
       <p role="status" className="text-quiet leading-normal empty:hidden">
-        {error ?? found}
+        {error ?? (outcome && describeCheck(outcome))}
       </p>
     </>
   )
 }
-
-const checkFailed = (message: string) => `Couldn't check for updates: ${message}`
 
 function describeCheck(check: UpdateCheck): string {
   switch (check.status) {
@@ -84,6 +85,6 @@ function describeCheck(check: UpdateCheck): string {
     case 'not-installed':
       return 'Updates work in the installed app, not in development.'
     default:
-      return checkFailed(check.message)
+      return `Couldn't check for updates: ${check.message}`
   }
 }

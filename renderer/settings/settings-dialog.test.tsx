@@ -89,6 +89,10 @@ test('updates are looked for and installed, and each outcome is told', async () 
     [() => ({ status: 'not-installed' }), 'Updates work in the installed app, not in development.'],
     [() => ({ status: 'error', message: 'No network.' }), "Couldn't check for updates: No network."],
     [refuse('Busy.') as never, "Couldn't check for updates: Busy."],
+    [
+      () => ({ status: 'downloading', version: '2.0' }),
+      'Version 2.0 is downloading. A "Restart to update" button appears here when it\'s ready.',
+    ],
   ]
   for (const [reply, text] of outcomes) {
     replies.checkForUpdates = reply
@@ -96,6 +100,7 @@ test('updates are looked for and installed, and each outcome is told', async () 
     expect(status()).toBe(text)
   }
   await act(async () => emit({ type: 'update.ready', version: '2.0', notes: null }))
+  expect(status()).toBe('Version 2.0 is ready.')
   replies.installUpdate = refuse("Error invoking remote method 'app:installUpdate': Error: ")
   await press('Restart to update to 2.0')
   expect(status()).toBe('The update could not be installed. Try again in a moment.')
