@@ -29,6 +29,7 @@ import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
 import { Repeats } from './repeats.ts'
+import { NOT_WANTED } from './strangers-words.ts'
 
 const MAX_TRIES = 4
 const MAX_STEPS = 300
@@ -234,11 +235,21 @@ export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: 
  * never given an empty answer.
  */
 export function closeUnanswered(messages: StoredMessage[], store: Store, errorMessage: string): StoredMessage[] {
-  const last = messages.at(-1)
-  if (!last || (last.role === 'assistant' && (last.errorMessage || !isThoughtAlone(last)))) return []
+  if (!isUnanswered(messages)) return []
   const unnamed = { api: 'none', provider: 'none', model: 'none', usage: {} }
   const failed = { stopReason: 'error', errorMessage, timestamp: Date.now() }
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
+}
+
+/** For a turn that somebody stopped: with the next message the model would else take up again what is no longer wanted. */
+export function closeStopped(messages: StoredMessage[], store: Store): StoredMessage[] {
+  if (!isUnanswered(messages)) return []
+  return [{ id: store.newMessageId(), role: 'user', content: NOT_WANTED, timestamp: Date.now() }]
+}
+
+function isUnanswered(messages: StoredMessage[]): boolean {
+  const last = messages.at(-1)
+  return last !== undefined && (last.role !== 'assistant' || (!last.errorMessage && isThoughtAlone(last)))
 }
 
 /** What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. */

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pdfOf } from '../../../ground/pdf.fixture.ts'
 import { eventually } from '../../eventually.fixture.ts'
+import { startModelServer } from '../../model-server.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json, Scope } from '../protocol/frames.ts'
 import { type TestClient, TestServer, textOf } from '../server.fixture.ts'
@@ -261,9 +262,24 @@ test('a stop ends model and tools, keeps what was said, and stores what waited',
   await client.request('abort', { runtime: chat })
   await ended(client, 'sleeping')
   expect(Date.now() - began).toBeLessThan(2_000)
-  expect((await client.history(chat)).at(-1).tool_return).toBe(
+  expect((await client.history(chat)).at(-2).tool_return).toBe(
     'One failed.\nThe turn was stopped before this tool had finished.',
   )
+})
+
+test('a model is told what was stopped before its answer, so that it leaves it at that', async () => {
+  const late = Promise.withResolvers<string>()
+  const { url, asked } = await startModelServer(() => (asked.length === 1 ? late.promise : 'Hello.'))
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
+  await begin(client, chat, 'Write to everybody.')
+  await expect.poll(() => asked).toHaveLength(1)
+  await client.request('abort', { runtime: chat })
+  await ended(client)
+  late.resolve('')
+  await client.say(chat, 'Hello')
+  expect(String(asked[1]!.messages.at(-1)!.content)).toMatch(/Write to everybody\..*stopped on purpose.*Hello$/s)
 })
 
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {

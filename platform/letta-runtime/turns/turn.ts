@@ -3,12 +3,21 @@
 import { ModelFailure } from '../models/model.ts'
 import type { Runtime } from '../runtime.ts'
 import { estimateMessages } from '../store/message-size.ts'
-import { NotFound, type UserMessage } from '../store/store.ts'
+import { NotFound, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { contextWindow, readAgain } from './context-window.ts'
-import { append, CLOSED, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
+import {
+  append,
+  CLOSED,
+  closeOpenCalls,
+  closeStopped,
+  closeUnanswered,
+  converse,
+  type Exchange,
+  LATEST,
+} from './exchange.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
 import { rightsOf } from './rights.ts'
@@ -72,13 +81,14 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     })
     return { stopReason: 'end_turn', messages: exchange.messages }
   } catch (error) {
-    const closeOff = (why: string) =>
+    const note = (ending: (messages: StoredMessage[]) => StoredMessage[]) =>
       begun &&
-      append(begun, closeUnanswered(begun.messages, store, why), true).catch(failure =>
+      append(begun, ending(begun.messages), true).catch(failure =>
         runtime.log(`That could not be noted in the chat: ${failureText(failure)}`),
       )
+    const closeOff = (why: string) => note(messages => closeUnanswered(messages, store, why))
     if (signal.aborted) {
-      if (signal.reason === CLOSED) await closeOff(CLOSED.message)
+      await (signal.reason === CLOSED ? closeOff(CLOSED.message) : note(messages => closeStopped(messages, store)))
       return { stopReason: 'cancelled' }
     }
     const message = failureText(error)
