@@ -180,7 +180,8 @@ const withoutQuotes = (text: string) =>
 /** What is "tomorrow" in a message is read days later. */
 const speakerOf = (message: StoredMessage) => {
   if (message.metadata?.compaction) return 'Summary of earlier messages'
-  return message.role !== 'assistant' ? `Person, ${localTime(writtenAt(message))}` : 'You'
+  if (message.role === 'assistant') return 'You'
+  return `${isReport(message) ? 'Notice' : 'Person'}, ${localTime(writtenAt(message))}`
 }
 
 /** Of what tools give back, only the person's answers to a question are anybody's words. */

@@ -241,6 +241,17 @@ test('a companion has one reflection at a time, and the next reads what was said
   expect(Math.max(...atOnce)).toBe(1)
 })
 
+test('a reflection takes a helper’s report for no words of the person', async () => {
+  const { client, asked, settings } = await companion(() => 'Noted.')
+  const chat = await client.newChat({ execution_settings: { model: 'built-in/companion' } })
+  const task = { description: 'Look', prompt: '!say It rains.', run_in_background: true }
+  await client.say(chat, `!call Task ${JSON.stringify(task)}`)
+  await expect.poll(async () => JSON.stringify(await client.history(chat))).toContain('It rains.</result>')
+  await client.open(chat, settings)
+  await client.ask('execute_command', { runtime: chat, command_id: 'dream', args: '' })
+  expect(textOf(asked.find(isReflection)!)).toMatch(/> Notice, [^>]*: <task-notification>/)
+})
+
 test('a reflection reads what was said through tools: on Telegram, aloud, and in answer to a question', async () => {
   const { client, asked, settings } = await companion(() => 'Noted.')
   const chat = await client.newChat({ execution_settings: { model: 'built-in/companion' } })

@@ -9,6 +9,7 @@ import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
 import { waitedForLoading } from './loading.ts'
+import { isReport } from './strangers-words.ts'
 
 const MOST_WORDS = 600
 /** A person waits for it: of more pieces than these, the oldest are left to the search. */
@@ -71,7 +72,9 @@ export async function summarise(
 }
 
 function lineOf(message: StoredMessage): string {
-  if (message.role === 'user') return `Person, ${localTime(writtenAt(message))}: ${plainText(message)}`
+  if (message.role === 'user') {
+    return `${isReport(message) ? 'Notice' : 'Person'}, ${localTime(writtenAt(message))}: ${plainText(message)}`
+  }
   if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
   const calls = message.content.filter(part => part.type === 'toolCall')
   const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')
