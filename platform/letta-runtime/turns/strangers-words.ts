@@ -23,7 +23,7 @@ export const NOTES_CLOSED =
 
 /** Stands behind what somebody stopped before it was answered. */
 export const NOT_WANTED =
-  '<system-reminder>The reply to this was stopped on purpose. Don’t take it up again unless you are asked to.</system-reminder>'
+  '<system-reminder>The reply to this was stopped on purpose. Go by what is written next.</system-reminder>'
 
 /** It belongs to the message before it. */
 const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED].includes(plainText(message))
