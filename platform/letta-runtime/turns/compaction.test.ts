@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Model } from '../models/model.ts'
-import type { StoredMessage } from '../store/store.ts'
-import { firstKept } from './compaction.ts'
+import { estimateMessages } from '../store/message-size.ts'
+import type { Compaction, Store, StoredMessage } from '../store/store.ts'
+import { compact, firstKept } from './compaction.ts'
 import { summarise } from './summarise.ts'
 
 /** "u" a person's message, "a" an answer, "t" a tool's result; each of 100 tokens. */
@@ -20,6 +21,29 @@ test.each([
   { what: 'nothing when nothing runs and all is too long', roles: 'uaua', room: 50, running: 4, kept: 4 },
 ])('a summary leaves $what', ({ roles, room, running, most, kept }) => {
   expect(firstKept(transcript(roles), room, running, most)).toBe(kept)
+})
+
+test('a summary beside the last exchange and a long question takes nothing of their room', async () => {
+  const answer: Model['answer'] = async function* () {
+    yield { type: 'text', text: 'They talked. '.repeat(200) }
+  }
+  const model = { contextWindow: 8_000, limits: { prepare: async () => {} }, answer } as unknown as Model
+  const messages = transcript('uuuau')
+  messages[3]!.content = [{ type: 'text', text: 'x'.repeat(820) }]
+  messages[4]!.content = 'x'.repeat(8_000)
+  let size = 0
+  const store = {
+    retrieveConversation: async () => ({ in_context_message_ids: [] }),
+    async compact(_: unknown, { summary, firstKeptId }: Compaction) {
+      const message = { id: 'summary', role: 'user', content: summary, timestamp: 0 } as const
+      size = estimateMessages([message, ...messages.slice(Number(firstKeptId))])
+    },
+  } as unknown as Store
+  const { signal } = new AbortController()
+  const wish = { trigger: 'context_window', contextWindow: 8_000, room: 2_600, signal, running: 4 } as const
+  await compact(store, { agent_id: '', conversation_id: '' }, model, messages, wish)
+  expect(size).toBeGreaterThan(2_000)
+  expect(size).toBeLessThanOrEqual(2_600)
 })
 
 test('an answer that had no end is summarised without its echo, and the summary has no thoughts', async () => {

@@ -6,6 +6,9 @@ import type { Chat, Store, StoredMessage } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { LEAST_TOKENS, summarise } from './summarise.ts'
 
+/** In tokens: the shortest summary, and the marks around it. */
+const LEAST_SUMMARY = LEAST_TOKENS + 50
+
 export interface Wish {
   trigger: 'command' | 'context_window'
   contextWindow: number
@@ -40,7 +43,7 @@ export async function compact(
     messages,
     isAsked ? 2_000 : Math.min(contextWindow / 4, free / 3),
     running,
-    isAsked ? 0 : Math.min(room * 0.6, free - LEAST_TOKENS),
+    isAsked ? 0 : Math.min(room * 0.6, free - LEAST_SUMMARY),
   )
   const old = messages.slice(0, kept)
   const asked = question.filter(message => old.includes(message))
