@@ -7,6 +7,7 @@ import type { Companion } from '../../e2e/fixture/lived-in-steps.ts'
 import { chatGptConversation } from '../../main/memory/history-import/fixture/exports.ts'
 import { backUp, whyNoChats, writeToBot } from './habits.ts'
 import { type Chance, firstLine, type Household } from './household.ts'
+import { marksIn } from './ledger.ts'
 import type { Account } from './sign-in.ts'
 
 const LONG_MS = 240_000
@@ -135,6 +136,13 @@ async function bringToEnd(household: Household, { id }: Companion, isForGood: bo
 async function adopt(household: Household, former: Companion, id: string): Promise<Companion> {
   const { ask } = household.profile
   const chats = await insist(household, "the copy's chats", () => ask.listConversations(id))
+  // Nobody writes to it any more, so what came back to its field, or waits in its queue, ends with it.
+  const unsent = marksIn((await ask.readUnsentWords()) ?? '')
+  const { entries } = household.ledger
+  household.ledger.excuse(
+    'unsent when its companion was deleted',
+    unsent.filter(mark => entries.get(mark)?.agentId === former.id),
+  )
   // While it exists, no other companion can be handed over.
   await insist(household, "the former companion's end", async () => {
     if ((await ask.listAgents()).some(agent => agent.id === former.id)) await ask.deleteAgent(former.id)
