@@ -21,9 +21,9 @@ export const measure: Measure = async () => {
     for (let round = 0; round < ROUNDS; round++) {
       reading.push(await onlyRead())
       await chooseNewFolder(application)
-      plantChat(store, 'long', LONG)
+      await plantLong(application, store, LONG)
       full.push(await backUp(application, LONG))
-      plantChat(store, 'long', LONG + 10)
+      await plantLong(application, store, LONG + 10)
       incremental.push(await backUp(application, 10))
     }
   })
@@ -49,6 +49,13 @@ export const measure: Measure = async () => {
     },
     await memory(),
   ]
+}
+
+/** The runtime knows its chats by heart, and a backup reads none whose record lists no further message. */
+async function plantLong(application: Application, store: string, messages: number): Promise<void> {
+  await application.disturbRuntime('SIGKILL')
+  const in_context_message_ids = Array.from({ length: messages }, (_, index) => `ui-msg-${index}`)
+  plantChat(store, 'long', messages, undefined, { in_context_message_ids })
 }
 
 async function withCompanion<Result>(use: (application: Application, store: string) => Promise<Result>) {
