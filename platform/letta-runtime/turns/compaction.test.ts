@@ -3,13 +3,15 @@ import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Compaction, Store, StoredMessage } from '../store/store.ts'
 import { compact, firstKept } from './compaction.ts'
+import { NOT_WANTED } from './strangers-words.ts'
 import { summarise } from './summarise.ts'
 
-/** "u" a person's message, "a" an answer, "t" a tool's result; each of 100 tokens. */
+/** "u" a person's message, "a" an answer, "t" a tool's result; each of 100 tokens. "r": what is said of a stopped reply. */
 const transcript = (roles: string) =>
   [...roles].map((letter, index): StoredMessage => {
-    const role = { u: 'user', a: 'assistant', t: 'toolResult' }[letter]
-    return { id: String(index), role, content: 'x'.repeat(400), timestamp: index } as unknown as StoredMessage
+    const role = { u: 'user', a: 'assistant', t: 'toolResult', r: 'user' }[letter]
+    const content = letter === 'r' ? NOT_WANTED : 'x'.repeat(400)
+    return { id: String(index), role, content, timestamp: index } as unknown as StoredMessage
   })
 
 test.each([
@@ -17,6 +19,7 @@ test.each([
   { what: 'the running turn whole', roles: 'uauatatat', room: 150, running: 2, most: 900, kept: 2 },
   { what: 'its last steps when it leaves no room', roles: 'uauatatat', room: 450, running: 2, most: 600, kept: 5 },
   { what: 'the last steps of a turn that fills everything', roles: 'uatatatat', room: 450, running: 0, kept: 5 },
+  { what: 'a question whose reply was stopped', roles: 'uauru', room: 150, running: 4, most: 300, kept: 2 },
   { what: 'at least one step', roles: 'uatattt', room: 100, running: 0, kept: 3 },
   { what: 'nothing when nothing runs and all is too long', roles: 'uaua', room: 50, running: 4, kept: 4 },
 ])('a summary leaves $what', ({ roles, room, running, most, kept }) => {

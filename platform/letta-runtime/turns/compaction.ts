@@ -4,6 +4,7 @@ import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
+import { isReminder } from './strangers-words.ts'
 import { LEAST_TOKENS, summarise } from './summarise.ts'
 
 /** In tokens: the shortest summary, and the marks around it. */
@@ -87,12 +88,13 @@ export function firstKept(messages: StoredMessage[], room: number, running: numb
     const fits = tokens <= room
     if (!fits && step < messages.length) break
     if (message.role !== 'toolResult') step = index
-    if (fits && message.role === 'user') turn = index
+    if (fits && message.role === 'user' && !isReminder(message)) turn = index
   }
   let whole = Math.min(turn, running)
   if (whole === running) {
     const last = messages.findLastIndex(
-      ({ role, metadata }, index) => index < running && role === 'user' && !metadata?.compaction,
+      (message, index) =>
+        index < running && message.role === 'user' && !message.metadata?.compaction && !isReminder(message),
     )
     if (last > 0 && estimateMessages(messages.slice(last, running)) <= most) whole = last
   }

@@ -26,7 +26,7 @@ export const NOT_WANTED =
   '<system-reminder>The reply to this was stopped on purpose. Go by what is written next.</system-reminder>'
 
 /** It belongs to the message before it. */
-const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED].includes(plainText(message))
+export const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED].includes(plainText(message))
 
 /** What the runtime itself says: no message of the person or of anybody else. */
 export const isReport = (message: StoredMessage) =>
