@@ -131,8 +131,8 @@ const POINTER = /--help|complete log of this run|^usage:/i
 function reasonIn(complaint: string): string {
   const lines = stripVTControlCharacters(complaint)
     .split('\n')
-    // What uv found wrong stands behind an arrow.
-    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v)/.test(line))
+    // What uv found wrong stands behind an arrow. "Options:" is the title of indented lines.
+    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v|\w+:$)/.test(line))
   const reason =
     lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ??
     lines.findLast(line => !POINTER.test(line)) ??
