@@ -29,8 +29,12 @@ export interface MessageRoad {
   fences: RecoveryAdmission
   /** The rooms whose tools a reply gets, in the order in which the companion sees them. */
   toolLenders: ToolLender[]
-  /** `onMissing` hears of each connector that can't be reached soon. */
-  connectorToolsFor(agentId: string, onMissing: (missing: MissingTools) => void): Promise<AgentTool[]>
+  /** `onMissing` hears of each connector that can't be reached soon; where nobody is there to ask again, that takes longer. */
+  connectorToolsFor(
+    agentId: string,
+    onMissing: (missing: MissingTools) => void,
+    isUnattended: boolean,
+  ): Promise<AgentTool[]>
   /** The name of a tool's connector, where the tool's own doesn't show it. */
   connectorOf(toolName: string): string | undefined
   followups: TurnFollowups

@@ -122,8 +122,8 @@ export function openConnectors(around: ConnectorSurroundings) {
     setConnectorVoice: (id: string, voice: ConnectorVoice | null) => set(id, { defaultVoice: voice ?? undefined }),
     setConnectorVoiceModel: (id: string, model: string | null) => set(id, { voiceModel: model ?? undefined }),
 
-    connectorToolsFor: (agentId: string, onMissing?: (missing: MissingTools) => void) =>
-      connectorToolsFor(toolNeeds, agentId, onMissing),
+    connectorToolsFor: (agentId: string, onMissing?: (missing: MissingTools) => void, isUnattended?: boolean) =>
+      connectorToolsFor(toolNeeds, agentId, onMissing, isUnattended),
     /** The name of a tool's connector, where the tool's own doesn't show it. */
     connectorOf: (toolName: string) => list.ownNames.get(toolName),
 

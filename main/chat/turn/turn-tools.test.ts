@@ -5,6 +5,7 @@ import { liveFixture } from '../../live/live.fixture.ts'
 import { sent, toolNamed, withRoad } from '../road.fixture.ts'
 import { stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
+import { toolsToLend } from './turn-tools.ts'
 
 test("a connector's tool is put to the person, and one that a room always allows is not", async () => {
   const { newCompanion, send, finished, shown, road, eventsOf } = withRoad(await liveFixture())
@@ -20,7 +21,7 @@ test("a connector's tool is put to the person, and one that a room always allows
   expect(JSON.stringify(shown(chat.id))).toMatch(/get_weather ran.*mcp__notes__find ran/s)
 })
 
-test('Stop ends the wait for connectors at once, and their failure costs no reply', async () => {
+test('Stop ends the wait for connectors at once, their failure costs no reply, and a schedule waits longer', async () => {
   const { newCompanion, send, say, road, eventsOf } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   road.connectorToolsFor = vi.fn(() => new Promise<never>(() => {}))
@@ -40,4 +41,8 @@ test('Stop ends the wait for connectors at once, and their failure costs no repl
   }
   await say(agentId, '!say Hello')
   expect(eventsOf('turn.started').at(-1)).toMatchObject({ missingTools: [missing] })
+
+  road.connectorToolsFor = vi.fn(async () => [])
+  await toolsToLend(road, agentId, mainChatId(agentId))
+  expect(road.connectorToolsFor).toHaveBeenCalledWith(agentId, expect.any(Function), true)
 })

@@ -17,10 +17,11 @@ export async function connectorTools(
 ): Promise<AgentTool[]> {
   if (road.fences.isManualOnlyRecovery(agentId)) return []
   const warn = (message: string) => console.warn(`[connectors] ${message}`)
-  const gathering = road.connectorToolsFor(agentId, missing => {
+  const note = (missing: MissingTools) => {
     warn(`${missing.connector}: ${missing.reason}`)
     onMissing?.(missing)
-  })
+  }
+  const gathering = road.connectorToolsFor(agentId, note, onMissing === undefined)
   return unlessAborted(gathering, signal).catch(error => {
     if (!signal?.aborted) warn(error.message)
     return []

@@ -252,6 +252,16 @@ test('a message waits a few seconds for a silent server, and the next ones not a
   expect(await reply()).toEqual([1])
 })
 
+test('what begins by itself waits longer for a server that starts slowly', async () => {
+  const { connectors, clock, holdConnects, connected } = scripted()
+  const release = holdConnects()
+  const tools = connectors.connectorToolsFor(AGENT, undefined, true)
+  await connected(1)
+  clock.advance(14_000)
+  release()
+  expect(await tools).toHaveLength(1)
+})
+
 test.each([
   ["It didn't answer within a minute.", ({ clock }: ReturnType<typeof scripted>) => clock.advance(60_000)],
   ['That connector is gone.', ({ connectors, id }: ReturnType<typeof scripted>) => connectors.removeConnector(id)],

@@ -33,6 +33,8 @@ const IDLE_MS = 10 * 60_000
 const CONNECT_LIMIT_MS = 60_000
 /** A message waits for no server longer than this. */
 const REPLY_WAIT_MS = 5000
+/** What begins by itself, as a schedule does, has nobody who would ask again. The runtime waits a little longer. */
+const UNATTENDED_WAIT_MS = 15_000
 const CLOSE_WAIT_MS = 7000
 /** A server may work for long, and nobody presses Stop for a call that a schedule began. */
 const CALL_LIMIT_MS = 60 * 60_000
@@ -121,12 +123,13 @@ export class ConnectionPool {
    * For a message that is about to leave. It fails after a few seconds, and at once where the server has just failed; the
    * connect goes on, so that a later message has the tools.
    */
-  async connectionSoon(stored: StoredConnector): Promise<ToolServer> {
+  async connectionSoon(stored: StoredConnector, isUnattended: boolean): Promise<ToolServer> {
     const recent = this.#failures.reasonOf(stored)
     const connecting = this.connection(stored)
     connecting.catch(() => {})
     if (recent !== undefined) throw new ConnectorFailure(recent)
-    const server = await resultWithin(this.#needs.clock, connecting, REPLY_WAIT_MS, null)
+    const limit = isUnattended ? UNATTENDED_WAIT_MS : REPLY_WAIT_MS
+    const server = await resultWithin(this.#needs.clock, connecting, limit, null)
     if (server) return server
     this.#failures.noteSilence(stored, SILENT_YET)
     throw new ConnectorFailure(SILENT_YET)

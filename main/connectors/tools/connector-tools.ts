@@ -20,12 +20,13 @@ export async function connectorToolsFor(
   needs: VoiceNeeds,
   agentId: string,
   onMissing?: (missing: MissingTools) => void,
+  isUnattended = false,
 ): Promise<AgentTool[]> {
   const { list, pool } = needs
   const chosen: { offer: Offer; tool: ToolServerTool }[] = []
 
   async function gather(connector: StoredConnector): Promise<void> {
-    const server = await pool.connectionSoon(connector)
+    const server = await pool.connectionSoon(connector, isUnattended)
     // The person may have changed it while it connected.
     const stored = list.find(connector.id)
     if (!stored?.agentIds.includes(agentId)) return
