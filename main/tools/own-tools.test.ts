@@ -72,6 +72,7 @@ test('the weather of a place, or of the home town', async () => {
     ['Portland, maine', 'Portland, Maine, United States'],
     ['Portland, Maine, United States', 'Portland, Maine, United States'],
     ['Edinburgh, Schottland', 'Edinburgh, United Kingdom'],
+    ['Edinburgh, Schottland, United Kingdom', 'Edinburgh, United Kingdom'],
   ])
     expect((await use(tools, 'get_weather', { place })).split('\n')[0]).toBe(`Weather for ${found}:`)
   for (const place of ['Portland, ME', 'Portland, ME, United States'])

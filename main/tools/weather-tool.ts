@@ -68,9 +68,10 @@ async function findPlaces(name: string): Promise<Place[]> {
   if (found.length > 0 || !town || around.length === 0) return found
   const towns = await placesCalled(town, 20)
   const isNamed = (region?: string | null) => around.includes(region?.toLowerCase() ?? '-')
-  // Of "Portland, ME, United States" the country alone says too little.
-  const inCountry = around.length === 1 ? towns.find(({ country }) => isNamed(country)) : undefined
-  const meant = towns.find(({ admin1 }) => isNamed(admin1)) ?? inCountry
+  const inCountry = towns.filter(({ country }) => isNamed(country))
+  // Of "Portland, ME, United States" the country alone says too little; "Florence, Toscana, Italy" has only one there.
+  const isEnough = around.length === 1 || inCountry.length === 1
+  const meant = towns.find(({ admin1 }) => isNamed(admin1)) ?? (isEnough ? inCountry[0] : undefined)
   return meant ? [meant] : towns
 }
 
