@@ -42,10 +42,12 @@ test.each([
   [{ lastRun: { a: new Date('2027-12-01') }, lastAutoAttempt: { b: new Date('2027-12-01') } }, '09:00', 'ab'],
   [{ daily: false }, '09:00', ''],
   [{ folder: null }, '09:00', ''],
-  [{ dailyAt: '24:00' }, '23:59', ''],
-  [{ dailyAt: '10:75' }, '11:14', ''],
-  [{ dailyAt: '10:75' }, '11:15', 'ab'],
-  [{ dailyAt: 'soon' }, '02:00', ''],
+  // The computer is off every evening.
+  [{ dailyAt: '22:00', lastRun: { a: at('21:59', 20), b: at('22:00', 20) } }, '09:00', 'a'],
+  [{ dailyAt: '99:00' }, '23:59', ''],
+  [{ dailyAt: '10:75', lastRun: { a: at('11:14') } }, '11:14', 'b'],
+  [{ dailyAt: '10:75', lastRun: { a: at('11:14') } }, '11:15', 'ab'],
+  [{ dailyAt: 'soon', lastRun: { a: at('02:59') } }, '03:00', 'ab'],
 ])('%j at %s backs up "%s"', async (backup, time, expected) => {
   expect(await daily(backup).tick(at(time))).toBe(expected)
 })

@@ -1,4 +1,5 @@
-// From the chosen time until midnight, every companion gets one attempt. A backup made by hand in that span counts.
+// From the chosen time until the next day's, every companion gets one attempt. A backup made by hand in that span counts.
+// So whose computer is always off at that time has its backup when the application is next open, as the window promises.
 import { DEFAULT_BACKUP_SETTINGS } from '../../settings/backup-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { BackupConfig } from '../../settings/stored-settings.ts'
@@ -43,7 +44,7 @@ export class DailyBackups {
   async dailyTick(now: Date): Promise<void> {
     const { settings, runs, backupFolder, listAgents } = this.#services
     const { daily, folder, dailyAt } = settings.backupSettings()
-    const due = dueMoment(dailyAt, now)
+    const due = lastDueMoment(dailyAt, now)
     if (!daily || !folder || now < due) return
     for (const { id, name } of await listAgents().catch(() => [])) {
       const current = settings.backupSettings()
@@ -79,11 +80,13 @@ export class DailyBackups {
   }
 }
 
-function dueMoment(dailyAt: string, day: Date): Date {
+function lastDueMoment(dailyAt: string, now: Date): Date {
   const [hour, minute] = (/^\d\d:\d\d$/.test(dailyAt) ? dailyAt : DEFAULT_BACKUP_SETTINGS.dailyAt)
     .split(':')
     .map(Number)
-  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
+  const dueOn = (day: number) => new Date(now.getFullYear(), now.getMonth(), day, hour, minute)
+  const today = dueOn(now.getDate())
+  return now < today ? dueOn(now.getDate() - 1) : today
 }
 
 /** A time from a later day was noted by a clock that was wrong, and would stop the backups until then. */
