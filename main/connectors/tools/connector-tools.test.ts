@@ -113,6 +113,13 @@ test('the first listing chooses what fits the budget; tools that come later are 
   expect(await connectors.connectorToolsFor('another')).toEqual([])
 })
 
+test('a server that has no tools yet leaves the choice open', async () => {
+  const { connectors, client, id } = withTools([])
+  expect(await connectors.testConnector(id)).toEqual([])
+  client.refresh = async () => void client.tools.push(plainTool('a'))
+  expect(await connectors.testConnector(id)).toMatchObject([{ name: 'a', enabled: true }])
+})
+
 test('a dead connector costs only its own tools, and a choice made during the connect stays', async () => {
   const { connectors, client, add, id, stored } = withTools([plainTool('a'), plainTool('b')])
   add({ name: 'Dead', commandLine: 'uvx dead' })

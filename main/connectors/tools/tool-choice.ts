@@ -78,8 +78,8 @@ export interface Offer {
 export function enabledNames(list: ConnectorList, stored: StoredConnector, offer: Offer): string[] {
   if (stored.enabledTools && (stored.defaultsVersion ?? 1) >= DEFAULTS_VERSION) return stored.enabledTools
   const enabledTools = defaultTools(stored, offer.tools)
-  // What one server offered is no choice for the next.
-  if (isSameTarget(stored, offer.connector)) {
+  // What one server offered is no choice for the next, and many have no tools before they are signed in or have loaded them.
+  if (offer.tools.length > 0 && isSameTarget(stored, offer.connector)) {
     list.updateStored(stored.id, now => ({ ...now, enabledTools, defaultsVersion: DEFAULTS_VERSION }))
   }
   return enabledTools
