@@ -85,10 +85,8 @@ test.each(['local', 'cloud', 'remote'] as const)(
       async ([path, text]) => bridge.writeMemoryFile((await bridge.getSettings()).agentId!, path, text),
       [file.path, first.replace('two', 'five')] as const,
     )
-    await eventually(async () => {
-      await button('Save').click()
-      await page.getByText(/^This memory file changed while you were editing it/).waitFor({ timeout: 20_000 })
-    })
+    await button('Save').click()
+    await page.getByText(/^This memory file changed while you were editing it/).waitFor()
     expect(await editor.inputValue()).toContain('four')
 
     await button('New file').click()

@@ -2,6 +2,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AppEvent } from '../../../bridge/events.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
+import type { MemoryOverview } from '../../../bridge/requests/memory.ts'
 import { after, button, failure, press, type } from '../../ui/fixture/screen.tsx'
 import { sampleCommit, sampleFile } from '../fixture/memory.ts'
 import { openFiles } from '../fixture/memory-screen.tsx'
@@ -65,6 +66,12 @@ test('a draft outlasts a reload, a refused save, a failed read, a pause and the 
   await press('Edit')
   expect(button('Save').disabled).toBe(true)
   type(/^Text of/, 'Mine')
+  // While the list is read again, a click isn't lost.
+  let answer = (_: MemoryOverview) => {}
+  replies.listMemory = () => new Promise(resolve => (answer = resolve))
+  await after(() => emit({ type: 'memory.updated', paths: [] }))
+  expect(button('Save').disabled).toBe(false)
+  await after(() => answer({ enabled: true, files: FILES }))
   await becomes(FILES.map(file => ({ ...file, content: 'Theirs' })))
   replies.writeMemoryFile = () => Promise.reject(new Refusal('It changed.'))
   await press('Save')

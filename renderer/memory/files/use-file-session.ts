@@ -31,7 +31,9 @@ export function useFileSession(agentId: string | null, memory: ShownMemory | nul
   const files = memory?.files ?? NO_FILES
   const paused = memory?.syncPaused === true
   const ready = useAppStore(isReady)
-  const canWrite = ready && !!memory?.enabled && !memory.loading && !memory.error && !paused && isListed
+  // A list that is read again, as after each note the companion takes, leaves the buttons alone: a click would be lost.
+  const isRead = !!memory && !(memory.loading && files.length === 0)
+  const canWrite = ready && isRead && memory.enabled && !memory.error && !paused && isListed
   const listed = (path: string | null) => files.find(file => file.path === path)
   const target = targetOf(mode)
   const targetMissing = target !== null && !listed(target.file.path)
