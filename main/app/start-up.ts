@@ -1,15 +1,21 @@
 // Starts the application, step by step.
 import { app, dialog, Menu, nativeTheme, powerMonitor } from 'electron'
+import { followComputersZone } from '../../ground/computers-zone.ts'
 import { sendReminderNote } from '../chat/reminder-notes.ts'
 import { describeStorageFailure } from '../intentions/store/storage-error.ts'
 import { createHandlers } from '../requests/handlers/index.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
+import { systemClock } from '../system/clock.ts'
+import { every } from '../system/every.ts'
 import { temporaryFolders } from '../system/temporary-folders.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'
 import { buildMenu, type MenuCommand } from './menu.ts'
 import { showNotification } from './notifications.ts'
 import { systemSteps } from './system-steps.ts'
+
+/** The window follows a computer that travels by itself, Node doesn't. */
+const ZONE_EVERY_MS = 60_000
 
 /** Only settings that can't be read stop the start. The steps run without a pause in between. */
 export function startUp(application: Application): void {
@@ -46,6 +52,7 @@ function stepsOf(application: Application) {
     'temporary folders': () => void temporaryFolders.removeLeftovers(userDataPath('temporary-folders')),
     'chat replay': () => application.replayChatIfAsked(process.argv),
     'search for programs': system.findProgramsByPathAlone,
+    "computer's time zone": () => void every(systemClock, ZONE_EVERY_MS, followComputersZone),
     'calendar reminders': () =>
       application.reminders.startCalendar({
         notify: notice => showNotification(notice, () => window.show()),
@@ -53,6 +60,7 @@ function stepsOf(application: Application) {
       }),
     'checks after sleep': () =>
       powerMonitor.on('resume', () => {
+        followComputersZone()
         void application.reminders.checkRemindersNow()
         lettaSignIn.checkLettaSignInAfterWake()
       }),

@@ -1,7 +1,6 @@
 // Loaded with `node --import`: from here on `import … from 'electron'` gives the module beside this file.
 import { registerHooks } from 'node:module'
 import { isMainThread } from 'node:worker_threads'
-import { followComputersZone } from '../../ground/computers-zone.ts'
 import { startEarly } from './chromium/chromium.ts'
 
 const module = new URL('./index.ts', import.meta.url).href
@@ -16,7 +15,7 @@ registerHooks({
 // Child processes and threads that inherit this argument end by themselves.
 if (isMainThread && process.send === undefined) {
   process.execArgv = []
-  // The application lives until it quits, also without a window, and like Electron in the zone that the computer is in.
-  setInterval(followComputersZone, 60_000)
+  // The application lives until it quits, also without a window.
+  setInterval(() => {}, 2 ** 30)
   startEarly()
 }
