@@ -244,11 +244,22 @@ test('a message waits a few seconds for a silent server, and the next ones not a
   expect(await reply()).toEqual([1])
 
   // After a change nobody knows yet whether it fails.
-  client.beforeConnect = () => Promise.reject(new Error('Gone'))
+  const failAfter = (ms: number) => async () => {
+    clock.advance(ms)
+    throw new Error('Gone')
+  }
+  client.beforeConnect = failAfter(2000)
   change(id, { url: 'https://other.example' })
   expect(await reply()).toEqual([0, 'Gone'])
   client.beforeConnect = async () => {}
   change(id, { url: 'https://notes.example/mcp' })
+  expect(await reply()).toEqual([1])
+
+  // What fails at once costs no wait.
+  client.beforeConnect = failAfter(0)
+  change(id, { url: 'https://other.example' })
+  expect(await reply()).toEqual([0, 'Gone'])
+  client.beforeConnect = async () => {}
   expect(await reply()).toEqual([1])
 })
 

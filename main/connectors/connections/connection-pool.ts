@@ -33,6 +33,8 @@ const IDLE_MS = 10 * 60_000
 const CONNECT_LIMIT_MS = 60_000
 /** A message waits for no server longer than this. */
 const REPLY_WAIT_MS = 5000
+/** A failure that comes sooner holds nobody up, so each message tries again: the network or the server may be back. */
+const QUICK_MS = 1000
 /** What begins by itself, as a schedule does, has nobody who would ask again. The runtime waits a little longer. */
 const UNATTENDED_WAIT_MS = 15_000
 const CLOSE_WAIT_MS = 7000
@@ -87,12 +89,15 @@ export class ConnectionPool {
     if (running && !running.controller.signal.aborted) return running.result
     const attempt = this.#ownedAttempt(signal => this.#takeOrOpen(stored, signal))
     this.#connecting.set(stored.id, attempt)
+    const began = this.#needs.clock.now()
     try {
       const server = await attempt.result
       this.#failures.forget(stored.id)
       return server
     } catch (error) {
-      if (!attempt.controller.signal.aborted) this.#failures.note(stored, messageOf(error))
+      const isQuick = this.#needs.clock.now() - began < QUICK_MS
+      if (isQuick) this.#failures.forget(stored.id)
+      else if (!attempt.controller.signal.aborted) this.#failures.note(stored, messageOf(error))
       throw error
     } finally {
       if (this.#connecting.get(stored.id) === attempt) this.#connecting.delete(stored.id)

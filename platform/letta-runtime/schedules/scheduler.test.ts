@@ -268,8 +268,8 @@ test('a run that comes due while an earlier one still waits is left out', async 
   expect(await firedBy('2026-05-06T09:00:00')).toBe(2)
 })
 
-test('a schedule that finds no network, as on a computer that has just woken, waits for it', async () => {
-  const { url } = await playProvider({
+test('a schedule that finds no network, as on a computer that has just woken, waits for it and for its tools', async () => {
+  const { url, chats } = await playProvider({
     '/v1/models': listOf('small'),
     '/chat/completions': () => says('Take your pill.'),
   })
@@ -278,6 +278,12 @@ test('a schedule that finds no network, as on a computer that has just woken, wa
   const connect = (baseUrl: string) =>
     client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl } })
   await connect('http://away.invalid/v1')
+  const tools: object[] = []
+  client.socket.on('message', data => {
+    const { type, request_id } = JSON.parse(String(data))
+    if (type === 'tools_wanted') client.socket.send(JSON.stringify({ type: 'tools_lent', request_id, tools }))
+  })
+  await client.request('lend_tools')
   await client.request('agent_update', { agent_id: chat.agent_id, body: { model: 'openai-compatible/small' } })
   const scheduled_for = new Date().toISOString()
   const { task } = await client.request('cron_add', { ...chat, prompt: 'My pill?', recurring: false, scheduled_for })
@@ -285,9 +291,11 @@ test('a schedule that finds no network, as on a computer that has just woken, wa
   await client.frame(isRetry)
   await new Promise(resolve => setTimeout(resolve, 2_000))
   expect(client.frames.filter(isRetry)).toHaveLength(1)
+  tools.push({ name: 'mail', description: '', parameters: { type: 'object' } })
   await connect(url)
   const runs = async () => (await client.request('cron_runs', { task_id: task.id })).page.entries
   await expect.poll(runs, { timeout: 10_000 }).toMatchObject([{ status: 'success', summary: 'Take your pill.' }])
+  expect(chats()[0]!.text).toContain('"name":"mail"')
 })
 
 test('what waits behind a permission goes with its schedule, and doesn’t come after a pause', async () => {

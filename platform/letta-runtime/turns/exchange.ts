@@ -49,6 +49,8 @@ export interface Exchange {
   effort: string | null
   system(): Promise<string>
   tools: Tool[]
+  /** Anew, in place of those that it has. */
+  gatherTools(): Promise<void>
   /** The active messages; grows with the exchange. */
   messages: StoredMessage[]
   /** Where this exchange begins in `messages`. */
@@ -364,13 +366,18 @@ async function answerWithRetries(exchange: Exchange) {
         await exchange.makeRoom(error)
         continue
       }
+      const isOffline = error instanceof ModelFailure && error.isOffline
       const loads = () => {
         if (isLoading) return
         isLoading = true
-        if (error instanceof ModelFailure && error.isOffline) tellRetry(exchange, 0, error, 'Waiting for the network')
+        if (isOffline) tellRetry(exchange, 0, error, 'Waiting for the network')
         else tellLoading(exchange)
       }
-      if (await waitedForLoading(error, began, exchange.signal, loads, exchange.isScheduled)) continue
+      if (await waitedForLoading(error, began, exchange.signal, loads, exchange.isScheduled)) {
+        // Without a network, the application reached none of its connectors on the web either.
+        if (isOffline) await exchange.gatherTools()
+        continue
+      }
       isLoading = false
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
       tellRetry(exchange, attempt, error)

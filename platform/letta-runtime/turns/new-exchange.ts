@@ -124,7 +124,8 @@ export async function newExchange(
   let system: Promise<string> | undefined
   const skills = skillsFor(runtime.skills, reach())
   const skillFolders = skills.flatMap(({ source, path }) => (source === 'global' ? [dirname(path)] : []))
-  const tools = await toolsFor(runtime, loop, place, skills, further)
+  const gather = () => toolsFor(runtime, loop, place, skills, further)
+  const tools = await gather()
   let told: ToldNotes = new Map()
   const prompt = async () => {
     told = await notesToTell(store.memory(agent.id)).catch(() => new Map())
@@ -159,6 +160,9 @@ export async function newExchange(
     effort: effortOf(agent, conversation),
     system: () => (system ??= prompt()),
     tools,
+    async gatherTools() {
+      tools.splice(0, tools.length, ...(await gather()))
+    },
     messages: place.messages,
     start: place.messages.length,
     added: [],
