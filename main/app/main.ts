@@ -4,6 +4,7 @@ import { callbackFromArgv } from '../settings/sign-in/letta-oauth.ts'
 import { closeUserData, userDataPath } from '../system/user-data.ts'
 import { createApplication } from './application.ts'
 import { installLogFile, LogFile } from './log-file.ts'
+import { openAgainAfterQuit } from './quit.ts'
 import { startUp } from './start-up.ts'
 
 const log = new LogFile(userDataPath('logs', 'tallowmere.log'))
@@ -29,7 +30,7 @@ function run(): void {
 
   app.on('second-instance', (_event, argv) => {
     // This process is about to end, and a window opened now with it. So it starts again after its end.
-    if (quit.endsForPerson) return app.relaunch()
+    if (quit.endsForPerson) return openAgainAfterQuit()
     const callback = callbackFromArgv(argv)
     if (callback) lettaSignIn.deliverLettaCallback(callback)
     application.replayChatIfAsked(argv)

@@ -1,9 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../platform/eventually.fixture.ts'
-import { QuitGuard } from './quit.ts'
+import { openAgainAfterQuit, QuitGuard } from './quit.ts'
 
-const electron = vi.hoisted(() => ({ exit: vi.fn(), showErrorBox: vi.fn() }))
-vi.mock('electron', () => ({ app: { exit: electron.exit }, dialog: { showErrorBox: electron.showErrorBox } }))
+const electron = vi.hoisted(() => ({ exit: vi.fn(), relaunch: vi.fn(), showErrorBox: vi.fn() }))
+vi.mock('electron', () => ({ app: electron, dialog: electron }))
 beforeEach(() => void vi.clearAllMocks())
 
 function ask(guard: QuitGuard): boolean {
@@ -44,4 +44,12 @@ test("an installer's quit passes once everything has stopped, until the update i
   expect([guard.quitting, ask(guard)]).toEqual([false, false])
   expect(guard.endsForPerson).toBe(true)
   expect(shutdown.mock.calls).toEqual([[10_000], [10_000], [10_000]])
+})
+
+test('who opens it again while it ends sees a window, also where a login had started it without one', () => {
+  const { argv } = process
+  onTestFinished(() => void (process.argv = argv))
+  process.argv = ['/opt/tallowmere', '--user-data-dir=/data', '--hidden']
+  openAgainAfterQuit()
+  expect(electron.relaunch).toHaveBeenCalledWith({ args: ['--user-data-dir=/data'] })
 })

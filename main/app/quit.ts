@@ -56,3 +56,7 @@ export class QuitGuard {
     app.exit(0)
   }
 }
+
+/** For who opens the application while it ends: it starts anew then, with its window also where a login had started it. */
+export const openAgainAfterQuit = () =>
+  app.relaunch({ args: process.argv.slice(1).filter(argument => argument !== '--hidden') })
