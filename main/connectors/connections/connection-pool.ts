@@ -34,7 +34,7 @@ const CONNECT_LIMIT_MS = 60_000
 /** A message waits for no server longer than this. */
 const REPLY_WAIT_MS = 5000
 /** A failure that comes sooner holds nobody up, so each message tries again: the network or the server may be back. */
-const QUICK_MS = 1000
+const QUICK_MS = 250
 /** What begins by itself, as a schedule does, has nobody who would ask again. The runtime waits a little longer. */
 const UNATTENDED_WAIT_MS = 15_000
 const CLOSE_WAIT_MS = 7000
