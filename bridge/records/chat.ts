@@ -75,8 +75,8 @@ export interface ApprovalRequest {
   toolCallId: string | null
   /** "AskUserQuestion" for a question. */
   toolName: string
-  /** The name of the tool's connector, where the tool's own doesn't show it. */
-  connector?: string | undefined
+  /** Of a connector's tool, as in "Работа: send mail": `toolName` has plain letters alone, and not always all of them. */
+  title?: string | undefined
   input: Record<string, unknown>
   suggestions: { id: string; text: string }[]
   /** Where a path in the input really leads, when links take it to another place than the one it names. */

@@ -30,7 +30,7 @@ export function createChat({ live, execution, fences, followups, models, ...room
     fences,
     followups,
     connectorToolsFor: rooms.connectors.connectorToolsFor,
-    connectorOf: rooms.connectors.connectorOf,
+    titleOf: rooms.connectors.titleOf,
     // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
     toolLenders: [rooms.everydayTools, rooms.calendarTools, rooms.imageTool, rooms.pictureTool],
     applyChannelPermissionMode: rooms.channels.applyChannelPermissionMode,

@@ -35,8 +35,8 @@ export interface MessageRoad {
     onMissing: (missing: MissingTools) => void,
     isUnattended: boolean,
   ): Promise<AgentTool[]>
-  /** The name of a tool's connector, where the tool's own doesn't show it. */
-  connectorOf(toolName: string): string | undefined
+  /** What a connector's tool is called where the person is asked about it. */
+  titleOf(toolName: string): string | undefined
   followups: TurnFollowups
   /** Brings the person's permission mode to the bots; never fails. */
   applyChannelPermissionMode(): Promise<void>

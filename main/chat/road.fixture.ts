@@ -52,7 +52,7 @@ export function withRoad(fixture: LiveFixture, execution = new Execution(fixture
     fences,
     toolLenders: [],
     connectorToolsFor: async () => [],
-    connectorOf: () => undefined,
+    titleOf: () => undefined,
     followups: { toolNames: [], toolsFor: async () => [], markInput: () => null },
     applyChannelPermissionMode: async () => {},
     forgetListings: () => {},

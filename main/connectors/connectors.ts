@@ -124,8 +124,8 @@ export function openConnectors(around: ConnectorSurroundings) {
 
     connectorToolsFor: (agentId: string, onMissing?: (missing: MissingTools) => void, isUnattended?: boolean) =>
       connectorToolsFor(toolNeeds, agentId, onMissing, isUnattended),
-    /** The name of a tool's connector, where the tool's own doesn't show it. */
-    connectorOf: (toolName: string) => list.ownNames.get(toolName),
+    /** The connector and its tool as they are named by the person and the server. */
+    titleOf: (toolName: string) => list.toolTitles.get(toolName),
 
     async closeConnectorsForQuit(): Promise<void> {
       signIns.cancelAll()

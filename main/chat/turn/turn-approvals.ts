@@ -43,7 +43,7 @@ export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: bo
 }
 
 export const approvalRequest = (
-  { connectorOf }: MessageRoad,
+  { titleOf }: MessageRoad,
   toolName: string,
   input: Record<string, unknown>,
   { requestId, toolCallId, suggestions, leadsTo }: PermissionContext,
@@ -51,7 +51,7 @@ export const approvalRequest = (
   requestId: requestId || randomUUID(),
   toolCallId: toolCallId ?? null,
   toolName,
-  connector: connectorOf(toolName),
+  title: titleOf(toolName),
   input,
   suggestions: suggestions ?? [],
   ...(leadsTo && { leadsTo }),

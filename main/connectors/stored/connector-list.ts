@@ -9,8 +9,8 @@ export const CONNECTOR_GONE = 'That connector is gone.'
 
 export class ConnectorList {
   readonly #settings: Settings
-  /** The connectors' own names, by the tools whose names don't show them. */
-  readonly ownNames = new Map<string, string>()
+  /** By the names that companions call the tools by. */
+  readonly toolTitles = new Map<string, string>()
 
   constructor(settings: Settings) {
     this.#settings = settings

@@ -37,10 +37,10 @@ test('two accounts can be told apart by whatever names the person gave them', as
   add({ name: 'Работа', url: 'https://mail.example' })
   add({ name: 'Дом', url: 'https://mail.example' })
   const tools = await connectors.connectorToolsFor(AGENT)
-  expect(tools.map(({ name, description }) => [connectors.connectorOf(name), description])).toEqual([
-    [undefined, 'Sends a message.'],
-    ['Работа', 'Sends a message. Connector: Работа.'],
-    ['Дом', 'Sends a message. Connector: Дом.'],
+  expect(tools.map(({ name, description }) => [connectors.titleOf(name), description])).toEqual([
+    ['Notes: send', 'Sends a message.'],
+    ['Работа: send', 'Sends a message. Connector: Работа.'],
+    ['Дом: send', 'Sends a message. Connector: Дом.'],
   ])
 })
 
@@ -58,10 +58,18 @@ test.each([
     add({ name, url: 'https://mail.example', agentIds: [agentId] })
     named.push((await connectors.connectorToolsFor(agentId))[0]!.name)
   }
-  // The name "Gmail" shows in those of its tools.
-  expect(named.map(name => connectors.connectorOf(name) ?? 'Gmail')).toEqual([one, other])
+  expect(named.map(connectors.titleOf)).toEqual([`${one}: send`, `${other}: send`])
   expect(named[0]).toBe(plain)
   expect(named[1]).not.toBe(plain)
+})
+
+test('the person is told which tool is meant also where its name is too long for a model', async () => {
+  const { connectors, add } = withTools([plainTool('delete_file')])
+  const name = 'github.com/modelcontextprotocol/servers/tree/main/src/filesystem'
+  add({ name, url: 'https://files.example' })
+  const [, tool] = await connectors.connectorToolsFor(AGENT)
+  expect(tool!.name).not.toContain('delete')
+  expect(connectors.titleOf(tool!.name)).toBe(`${name}: delete file`)
 })
 
 test('the runtime is told which tools change files here: none that is far away, and one that only reads at most where it is told to', async () => {

@@ -46,9 +46,8 @@ export async function connectorToolsFor(
       insteadOf: list.insteadOfFormer(connector),
     })),
   )
-  for (const [index, { offer }] of chosen.entries()) {
-    const { name } = offer.connector
-    if (!showsInTools(name)) list.ownNames.set(names[index]!, name)
+  for (const [index, { offer, tool }] of chosen.entries()) {
+    list.toolTitles.set(names[index]!, `${offer.connector.name}: ${tool.name.replaceAll('_', ' ')}`)
   }
   return chosen.map(({ offer, tool }, index) => ({
     name: names[index]!,

@@ -34,8 +34,8 @@ test('a tool is shown with all that it would be given, and allowed, allowed for 
   ])
 })
 
-test('the connector is named as the person named it', async () => {
-  await ask('mcp__connector__send_mail_0123456789abcdef', {}, { connector: 'Работа' })
+test('a connector and its tool have their own names', async () => {
+  await ask('mcp__connector__send_mail_0123456789abcdef', {}, { title: 'Работа: send mail' })
   expect(screen.getByRole('heading').textContent).toBe('Allow Работа: send mail?')
 })
 

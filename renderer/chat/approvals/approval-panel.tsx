@@ -92,8 +92,8 @@ interface ToolApprovalProps extends Omit<ApprovalPanelProps, 'error'> {
 }
 
 function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolApprovalProps) {
-  const { toolName, connector, input, suggestions, leadsTo = [] } = request
-  const asked = connector ? toolLabel(toolName).replace(/^[^:]*/, () => connector) : toolLabel(toolName)
+  const { toolName, input, suggestions, leadsTo = [] } = request
+  const asked = honestCode(shortLine(request.title ?? toolLabel(toolName), 200))
   const allow = useRef<HTMLButtonElement>(null)
   const what = useId()
   const place = useId()
