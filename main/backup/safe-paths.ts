@@ -1,6 +1,5 @@
 // A backup may be restored on any system, so it holds only names that all of them can.
-
-const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i
+import { DEVICE_NAME } from '../../ground/portable-name.ts'
 
 const hasUsableParts = (path: string) =>
   path.split('/').every(part => part !== '' && !/[. ]$/.test(part) && !DEVICE_NAME.test(part))

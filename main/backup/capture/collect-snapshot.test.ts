@@ -2,6 +2,7 @@ import { symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MessageRecord } from '#letta-client'
+import { portableName } from '../../../ground/portable-name.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { AGENT, capture, flipByte, MAIN, messages, newStore, picture, playedSources } from '../fixture/store.ts'
 import { everyConversation } from '../sources/every-conversation.ts'
@@ -280,6 +281,8 @@ test('a name that not every system can hold stops the backup, and says which fil
   }
   for (const path of ['AUX.txt', 'a:b', 'notes.', 'a /b', '../x', 'why?']) {
     await expect(withFiles(path)).rejects.toThrow(`"${path}" has a name a backup can't hold`)
+    // So companions name their notes.
+    if (!path.startsWith('..')) await withFiles(path.split('/').map(portableName).join('/'))
   }
   const memoryDir = temporaryFolder({ 'console.md': '', lpt1: '' })
   await expect(capture(store, playedSources([], { memoryDir }))).rejects.toThrow(/^The memory file "lpt1" has a name/)

@@ -156,6 +156,27 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
+test('a new note has a name that any disk and a backup can hold, and an older one is found by its own', async () => {
+  const { memory, put } = await localCompanion()
+  put('old?.md', '---\nname: old\ndescription: Old\n---\n')
+  put('cafe\u0301.md', '---\nname: cafe\ndescription: Coffee\n---\n')
+  const insert = (path: string) =>
+    Promise.resolve(
+      memoryTools.find(tool => tool.name === 'memory_insert')!.run({ path, text: 'x' }, contextOf(memory)),
+    )
+  for (const [path, saved] of [
+    ['Why does Ana sail?', 'Why does Ana sail.md'],
+    ['why does Ana SAIL?.md', 'Why does Ana sail.md'],
+    ['Soup: lentils/aux.md', 'Soup- lentils/aux-.md'],
+    ['Old?.md', 'old?.md'],
+    ['Caf\u00e9.md', 'cafe\u0301.md'],
+  ]) {
+    expect(await insert(path!)).toBe(`Saved ${saved}.`)
+  }
+  for (const path of ['../x.md', 'C:/x.md', 'a\\b.md'])
+    await expect(insert(path)).rejects.toThrow('Not a path in memory')
+})
+
 test('a note is written anew or deleted only by who knows what others have added to it', async () => {
   const { memory } = await localCompanion()
   const startChat = () => {

@@ -2,7 +2,9 @@
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative } from 'node:path'
 import { namesIn } from '../../../ground/as-on-disk.ts'
+import { looksOf } from '../../../ground/lookalikes.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
+import { portableName } from '../../../ground/portable-name.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -249,13 +251,21 @@ export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): s
   }
 }
 
-/** "People/Ana.md" is people/ana.md: on many disks they are one file, and a second one would be lost there. */
+/**
+ * "People/Ana.md" is people/ana.md: on many disks they are one file, and a second one would be lost there. A new file
+ * has a name that all of them can hold: one "Why?.md" would stop every backup.
+ */
 function asKept(file: string, { folder }: Memory): string {
+  // Not a path in memory, which is said later.
+  if (/\\|^[a-z]:/i.test(file)) return file
+  const looks = (name: string) => looksOf(name).toLowerCase()
   let kept = ''
   for (const name of file.split('/')) {
     const names = namesIn(join(folder, kept))
-    const isAlike = (other: string) => other.toLowerCase() === name.toLowerCase()
-    kept += `${kept && '/'}${names.includes(name) ? name : (names.find(isAlike) ?? name)}`
+    const portable = portableName(name)
+    const wanted = [name, portable].map(looks)
+    const found = names.includes(name) ? name : names.find(other => wanted.includes(looks(other)))
+    kept += `${kept && '/'}${found ?? portable}`
   }
   return kept
 }
