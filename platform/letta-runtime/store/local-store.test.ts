@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { LocalChat } from './local-chat.ts'
+import { estimateMessages } from './message-size.ts'
 import { answered, MANAGED_PROMPT, openStore, said } from './store.fixture.ts'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
 import { Transcript } from './transcript.ts'
@@ -271,6 +272,16 @@ test('of a long context the newest part is read, calls with their results, and t
   expect(await read(1)).toBe(`${summary.id} m4`)
   expect(await read(50)).toBe(`${summary.id} call result m4`)
   expect(await read(1_000)).toBe(`${summary.id} m2 m3 call result m4`)
+})
+
+test('what was read of a long chat fills the room that it had, which tells that there is more', async () => {
+  const store = openStore(temporaryFolder())
+  const main = { agent_id: (await store.createAgent({ name: 'Ana' })).id, conversation_id: 'default' }
+  await store.appendMessages(
+    main,
+    Array.from({ length: 90 }, (_, number) => said(`m${number}`, 'x')),
+  )
+  expect(estimateMessages(await store.activeMessages(main, 2_000))).toBeGreaterThanOrEqual(2_000)
 })
 
 test('after a compaction what was kept, the summary and what followed are active; the search finds the rest', async () => {

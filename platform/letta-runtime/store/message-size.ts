@@ -7,10 +7,11 @@ export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text
 /** In bytes, what goes along with each message: the marks around it, and of a person's the line that says when it came. */
 const MARKS = { assistant: 20, toolResult: 40, user: 160 }
 
+/** As the sum of its messages: a chat that was read up to a size is known by having that size. */
 export function estimateMessages(messages: StoredMessage[]): number {
-  let bytes = 0
+  let tokens = 0
   for (const message of messages) {
-    bytes += MARKS[message.role]
+    let bytes = MARKS[message.role]
     if (typeof message.content === 'string') bytes += Buffer.byteLength(message.content)
     else {
       for (const part of message.content) {
@@ -20,8 +21,9 @@ export function estimateMessages(messages: StoredMessage[]): number {
         else bytes += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
       }
     }
+    tokens += Math.ceil(bytes / 4)
   }
-  return Math.ceil(bytes / 4)
+  return tokens
 }
 
 const LONG_MESSAGE = 1_000
