@@ -282,6 +282,11 @@ test('what was read of a long chat fills the room that it had, which tells that 
     Array.from({ length: 90 }, (_, number) => said(`m${number}`, 'x')),
   )
   expect(estimateMessages(await store.activeMessages(main, 2_000))).toBeGreaterThanOrEqual(2_000)
+
+  // What an answer was thought over with is mostly not read again, and hides nothing before it.
+  const thought = { type: 'thinking', thinking: 'x'.repeat(8_000) } as const
+  await store.appendMessages(main, [said('last'), answered('answer', [thought, { type: 'text', text: 'Yes.' }])])
+  expect((await store.activeMessages(main, 10)).map(({ id }) => id)).toEqual(['last', 'answer'])
 })
 
 test('after a compaction what was kept, the summary and what followed are active; the search finds the rest', async () => {

@@ -26,6 +26,14 @@ export function estimateMessages(messages: StoredMessage[]): number {
   return tokens
 }
 
+/** Without what led to an answer and to no call: only with a call a model may need its thoughts again. */
+export const withoutSpentThoughts = (messages: StoredMessage[]): StoredMessage[] =>
+  messages.map(message => {
+    if (message.role !== 'assistant' || message.content.some(({ type }) => type === 'toolCall')) return message
+    const content = message.content.filter(({ type }) => type !== 'thinking')
+    return content.length < message.content.length ? { ...message, content } : message
+  })
+
 const LONG_MESSAGE = 1_000
 
 /** Takes the active messages of a chat from its end on: the summaries, and the newest others as long as there is room. */
@@ -49,8 +57,10 @@ export class ContextReader {
     if (message.metadata?.compaction) this.#summaries.set(message.id, message)
     else if (!this.isFull) {
       this.#messages.push(message)
+      // Many a model doesn't get its earlier thoughts, and they are several times as long as its answers.
+      const size = estimateMessages(withoutSpentThoughts([message]))
       // A huge message goes to the model shortened, and must not hide those before it.
-      this.#tokens += Math.min(estimateMessages([message]), Math.max(this.#room / 4, LONG_MESSAGE))
+      this.#tokens += Math.min(size, Math.max(this.#room / 4, LONG_MESSAGE))
     }
   }
 

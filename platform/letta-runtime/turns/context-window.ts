@@ -1,10 +1,10 @@
 // How much of a chat its model reads, and what happens when that is nearly full.
 import { type Model, ModelFailure, type TooLong, type ToolDescription } from '../models/model.ts'
-import { estimateMessages, estimateTokens } from '../store/message-size.ts'
+import { estimateMessages, estimateTokens, withoutSpentThoughts } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
 import { type Exchange, tellLoading, tellSummarising } from './exchange.ts'
-import { fitMessages, LEFT_OUT_ID, withoutSpentThoughts } from './fit-messages.ts'
+import { fitMessages, LEFT_OUT_ID } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
 export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>

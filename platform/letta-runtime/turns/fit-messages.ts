@@ -9,14 +9,6 @@ const PICTURE = 1_000
 export const LEFT_OUT_ID = 'left-out'
 const LEFT_OUT = '[Earlier messages are left out here: there is no room for them.]'
 
-/** Without what led to an answer and to no call: only with a call a model may need its thoughts again. */
-export const withoutSpentThoughts = (messages: StoredMessage[]): StoredMessage[] =>
-  messages.map(message => {
-    if (message.role !== 'assistant' || message.content.some(({ type }) => type === 'toolCall')) return message
-    const content = message.content.filter(({ type }) => type !== 'thinking')
-    return content.length < message.content.length ? { ...message, content } : message
-  })
-
 /** `running`: where the running turn begins. */
 export function fitMessages(messages: StoredMessage[], room: number, running: number): StoredMessage[] {
   const sizes = messages.map(message => estimateMessages([message]))
