@@ -103,8 +103,8 @@ export function openConnectors(around: ConnectorSurroundings) {
       return describeTools(list, list.existing(id), tools)
     },
 
-    async signInConnector(id: string): Promise<void> {
-      await signIns.signInConnector(id)
+    async signInConnector(id: string, assertMayChange?: () => void): Promise<void> {
+      await signIns.signInConnector(id, assertMayChange)
       pool.changed(id)
     },
     signOutConnector(id: string): void {

@@ -4,6 +4,9 @@ import { Refusal } from '../../bridge/refusal.ts'
 import type { IpcReply } from '../../bridge/reply.ts'
 import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
+import { MutationGate } from '../recovery/mutation-gate.ts'
+import { connectorHandlers } from './handlers/connectors.ts'
+import { signInHandlers } from './handlers/sign-in.ts'
 import {
   broadcast,
   getUIPath,
@@ -14,6 +17,7 @@ import {
   requireDesktopFileAccess,
   type ServeNeeds,
 } from './serve.ts'
+import type { Services } from './services.ts'
 
 type Listener = (event: { senderFrame: { url: string } | null }, ...args: unknown[]) => Promise<IpcReply>
 
@@ -143,6 +147,32 @@ test('while a recovery copy is made, only what reads, and what stops or answers 
   expect(served.every(reply => reply.ok)).toBe(true)
   const held = { ok: false, error: refusal, outcome: 'not-done', reason: 'retry-later' }
   expect(await ask('renameConversation', 'c', 'title')).toEqual(held)
+})
+
+test('a sign-in that waits in the browser holds back no recovery, and changes nothing during one', async () => {
+  const gate = new MutationGate()
+  const back = Promise.withResolvers<void>()
+  const [begun, changed] = [vi.fn(), vi.fn()]
+  async function signIn(assertMayChange: () => void) {
+    begun()
+    await back.promise
+    assertMayChange()
+    changed()
+  }
+  const services = {
+    recovery: gate,
+    lettaSignIn: { signInWithLetta: signIn },
+    connectors: { signInConnector: (_: string, assertMayChange: () => void) => signIn(assertMayChange) },
+  } as unknown as Services
+  serve({ ...signInHandlers(services), ...connectorHandlers(services) }, gate)
+  const signIns = [ask('signInWithLetta'), ask('signInConnector', 'c')]
+  await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(2))
+  await gate.recoveryOperation(async () => {
+    back.resolve()
+    const refused = { ok: false, error: expect.stringContaining('A recovery copy is being created') }
+    expect(await Promise.all(signIns)).toMatchObject([refused, refused])
+  })
+  expect(changed).not.toHaveBeenCalled()
 })
 
 test('a refusal says what has become of the request', async () => {

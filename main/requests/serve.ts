@@ -66,7 +66,7 @@ export function registerIpc(handlers: Handlers<typeof requestSchemas>, needs: Se
       if (changes) began()
       return handler(...values)
     }
-    const isFree = !changes || outsideTheLock.has(name) || askedByTheWindowItself.has(name)
+    const isFree = !changes || [outsideTheLock, waitForTheBrowser, askedByTheWindowItself].some(free => free.has(name))
     return isFree ? run() : needs.withRecoveryMutation(run)
   }
 
@@ -93,6 +93,12 @@ const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
   'cancelLettaSignIn',
   'cancelImageSetup',
 ])
+
+/**
+ * These wait for the person in their browser, who may never come back. They look for a recovery themselves before they
+ * change something.
+ */
+const waitForTheBrowser: ReadonlySet<RequestName> = new Set<RequestName>(['signInWithLetta', 'signInConnector'])
 
 /**
  * The window asks these by itself at each start and for each chat, and they may wait long for the runtime or the

@@ -51,6 +51,11 @@ test("a sign-in with the protocol library's own server is made, used, renewed an
   )
   const id = add({ url: server.url })
   await expect(connectors.testConnector(id)).rejects.toThrow('It needs you to sign in first. Use Sign in.')
+  const notNow = () => {
+    throw new Error('Not now.')
+  }
+  await expect(connectors.signInConnector(id, notNow)).rejects.toThrow('Not now.')
+  expect(stored(id).oauth).toBeUndefined()
   await connectors.signInConnector(id)
   const first = stored(id).oauth!
   expect(first).toMatchObject({ resource: server.url, tokenEndpoint: new URL('/token', server.url).href })

@@ -51,7 +51,8 @@ export class ConnectorSignIns {
     this.#loopback = new LoopbackSignIn({ clock, clientId, port, openBrowser: this.#openBrowser })
   }
 
-  async signInConnector(id: string): Promise<void> {
+  /** `assertMayChange` is asked once the person is back from the browser. */
+  async signInConnector(id: string, assertMayChange = () => {}): Promise<void> {
     const { list, renewals, clock, clientId } = this.#needs
     const stored = list.find(id)
     if (stored?.kind !== 'url' || !stored.url) throw new Error('Only web connectors can sign in.')
@@ -63,6 +64,7 @@ export class ConnectorSignIns {
     if (!isUnchanged()) {
       throw new Error("This connector changed while you were signing in, so the sign-in wasn't kept. Try again.")
     }
+    assertMayChange()
     list.updateStored(id, now => ({ ...now, ...signedIn }))
   }
 

@@ -3,7 +3,7 @@ import type { connectorRequests } from '../../../bridge/requests/connectors.ts'
 import { broadcast } from '../serve.ts'
 import type { Services } from '../services.ts'
 
-export const connectorHandlers = ({ connectors }: Services) =>
+export const connectorHandlers = ({ connectors, recovery }: Services) =>
   ({
     listConnectors: connectors.listConnectors,
     saveConnector: connectors.saveConnector,
@@ -11,7 +11,8 @@ export const connectorHandlers = ({ connectors }: Services) =>
     testConnector: connectors.testConnector,
     removeConnector: connectors.removeConnector,
     async signInConnector(connectorId) {
-      await connectors.signInConnector(connectorId)
+      recovery.assertRecoveryIdle()
+      await connectors.signInConnector(connectorId, () => recovery.assertRecoveryIdle())
       broadcast({ type: 'connector.signedIn', connectorId })
     },
     signOutConnector: connectors.signOutConnector,

@@ -2,11 +2,12 @@ import type { Handlers } from '../../../bridge/request.ts'
 import type { signInRequests } from '../../../bridge/requests/sign-in.ts'
 import type { Services } from '../services.ts'
 
-export const signInHandlers = ({ settings, lettaSignIn, live }: Services) =>
+export const signInHandlers = ({ settings, lettaSignIn, live, recovery }: Services) =>
   ({
     /** Completes when the person has come back from the browser. */
     async signInWithLetta() {
-      await lettaSignIn.signInWithLetta()
+      recovery.assertRecoveryIdle()
+      await lettaSignIn.signInWithLetta(() => recovery.assertRecoveryIdle())
       settings.updateSettings({ backend: 'cloud' })
       void live.connection.reconnect()
       return settings.getSettings()

@@ -132,6 +132,16 @@ describe('signing in', () => {
     expect(f.settings.getSettings().hasLettaSignIn).toBe(true)
   })
 
+  test('changes nothing when the person comes back at a bad moment', async () => {
+    const f = fixture()
+    const result = f.signIn.signInWithLetta(() => {
+      throw new Error('Not now.')
+    })
+    answer(f)
+    await expect(result).rejects.toThrow('Not now.')
+    expect([f.tokens, f.written()]).toEqual([[], {}])
+  })
+
   test('says so when there is no browser', async () => {
     const { signIn, browser } = fixture()
     browser.open = () => Promise.reject(new Error('xdg-open is missing'))

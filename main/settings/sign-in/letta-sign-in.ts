@@ -77,7 +77,8 @@ export class LettaSignIn {
     this.#renewal = new LettaRenewal({ settings, clock, refresh })
   }
 
-  async signInWithLetta(): Promise<LettaCredential> {
+  /** `assertMayChange` is asked once the person is back from the browser: until then nothing changes. */
+  async signInWithLetta(assertMayChange = () => {}): Promise<LettaCredential> {
     if (this.#waiting) throw new Error('A sign-in is already waiting in your browser.')
     const service = this.#service()
     const { verifier, challenge, state } = createPkce()
@@ -95,6 +96,7 @@ export class LettaSignIn {
       const exchange = async () =>
         exchangeCode(service, codeFromCallback(await callback.promise, state), verifier, this.#clock.now)
       const credential = await Promise.race([exchange(), interrupted.promise])
+      assertMayChange()
       this.#settings.saveLettaCredential(credential, true)
       this.#renewal.startOver(credential)
       return credential
