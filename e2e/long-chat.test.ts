@@ -109,6 +109,7 @@ test('a found message stands in its whole chat, also in an archived one', async 
   const store = plantCompanion(application)
   plantChat(store, 'Long', 322, textOf)
   plantChat(store, 'Heron', 6, index => `Heron ${index}`, { archived: true })
+  plantChat(store, 'Letter', 2, index => (index === 0 ? 'Write.' : `Dear Ana.\n\n${'And words. '.repeat(1500)}`))
   try {
     await application.start()
     const { page } = application
@@ -136,6 +137,11 @@ test('a found message stands in its whole chat, also in an archived one', async 
     }
     await page.getByRole('button', { name: 'Load later messages' }).waitFor({ state: 'detached' })
     for (let index = 0; index < 322; index += 20) await shows(`Question ${index}?`)
+
+    // Of a message that is longer than the window, what was searched for is in sight.
+    await find('dear ana')
+    const greeting = main.getByText('Dear Ana.', { exact: true })
+    await eventually(async () => expect((await greeting.boundingBox())!.y).toBeGreaterThan(0))
 
     await find('Heron 2')
     await page.getByRole('heading', { name: 'Heron' }).waitFor()

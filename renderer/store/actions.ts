@@ -37,7 +37,7 @@ export interface StartActions {
 
 export interface SelectionActions {
   /** Null opens a new chat. */
-  openChat(conversationId: string | null, focusMessageId?: string): void
+  openChat(conversationId: string | null, focusMessageId?: string, words?: string): void
   /** Opens a chat under its own companion, which is selected first, and before whatever lies over the chats. */
   openChatOf(agentId: string, conversationId: string): Promise<void>
   /** Opens the chat that the finished toast names. */

@@ -145,6 +145,8 @@ export interface ShownMemory extends MemoryOverview {
 export interface FoundMessage {
   conversationId: string
   messageId: string
+  /** What was searched for. */
+  words?: string
   /** The chat has only a summary of it any more. */
   summarised?: true
 }

@@ -4,6 +4,7 @@ import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { counted } from '../../ui/counted.ts'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { focusedRow, openChat, openRows, openRunning, openScope } from '../open-chat.ts'
+import { placeOfWords } from './found-words.ts'
 import { isMessage } from './transcript-stretch.tsx'
 import {
   firstRowInSight,
@@ -145,8 +146,7 @@ function useSearchHit(scroller: { current: Element | null }, setFollowing: (foll
         const row = scroller.current && rowElement(scroller.current, key)
         if (row) {
           // A run of calls goes by the name of its first one, which stands in it.
-          const own = rowElement(row, key) ?? row
-          own.scrollIntoView({ block: 'center' })
+          showFound(scroller.current!, rowElement(row, key) ?? row, focus.words)
           shownHits.add(focus)
         }
       }
@@ -154,4 +154,13 @@ function useSearchHit(scroller: { current: Element | null }, setFollowing: (foll
     })
     return () => cancelAnimationFrame(frame)
   }, [focus, key, scroller, setFollowing])
+}
+
+function showFound(scroller: Element, row: Element, words = '') {
+  row.scrollIntoView({ block: 'center' })
+  // The middle of a long message may be far from what was searched for.
+  const place = row.clientHeight > scroller.clientHeight && placeOfWords(row, words)
+  if (!place) return
+  const { top, height } = scroller.getBoundingClientRect()
+  scroller.scrollTop += place.getBoundingClientRect().top - top - height / 2
 }

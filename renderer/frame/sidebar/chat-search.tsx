@@ -106,7 +106,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
             <button
               key={`${conversationId} ${messageId}`}
               type="button"
-              onClick={() => openChat(conversationId, messageId)}
+              onClick={() => openChat(conversationId, messageId, query)}
               className="flex w-full flex-col gap-0.5 rounded-control -outline-offset-2 px-2 py-1.5 text-left transition-colors hover:bg-hover"
             >
               <span className="line-clamp-2 break-words">{text}</span>

@@ -33,8 +33,8 @@ export function selectionActions({
   }
 
   return {
-    openChat(conversationId, focusMessageId) {
-      const focus = conversationId && focusMessageId ? { conversationId, messageId: focusMessageId } : null
+    openChat(conversationId, focusMessageId, words) {
+      const focus = conversationId && focusMessageId ? { conversationId, messageId: focusMessageId, words } : null
       set({ activeId: conversationId, view: 'chat', focus, archivedChat: null })
       if (!conversationId) return
       get().markChatRead(conversationId)
