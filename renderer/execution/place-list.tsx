@@ -10,6 +10,7 @@ import { chipName, GETTING_READY } from './place-words.ts'
 import { openChatOf, type usePlaces } from './use-places.ts'
 
 const OFFLINE = "Offline — can't be moved to until it's back."
+const NEW_CHAT = "Send a message first; there's no conversation to move yet."
 /** Of hundreds of rows only those in sight are laid out. */
 const ROWS = 'max-h-60 overflow-y-auto *:[contain-intrinsic-height:auto_20px] *:[content-visibility:auto]'
 /** More than fit into the menu without scrolling. */
@@ -25,6 +26,7 @@ interface PlaceListProps {
 /** What the open menu of places holds. */
 export function PlaceList({ list: { ready, loading, places, error, reload }, marked }: PlaceListProps) {
   const store = useStoreApi()
+  const isNew = useAppStore(state => state.activeId === null)
   const move = useAppStore(state => openChatOf(state).move)
   const moveSending = useAppStore(state => openChatOf(state).moveSending)
   const moveError = useAppStore(state => openChatOf(state).moveError)
@@ -82,7 +84,7 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
       )}
       {moveSending && <p className={LINE}>{GETTING_READY}</p>}
       <div className={ROWS}>
-        {shown?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
+        {shown?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading ? 'Checking…' : isNew && NEW_CHAT}</p>}
       </div>
       <MenuSeparator />
       <MenuItem icon={<RefreshIcon />} staysOpen disabled={!ready || loading} onSelect={reload}>

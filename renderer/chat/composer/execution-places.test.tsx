@@ -32,7 +32,7 @@ const rows = () =>
     .map(row => (row.hasAttribute('aria-disabled') ? `(${row.textContent})` : row.textContent))
 
 test('the menu says where the chat runs and what can be chosen, and keeps a refusal in sight', async () => {
-  const { calls } = await showInChat(<ExecutionPlaces />, {
+  const { calls, store } = await showInChat(<ExecutionPlaces />, {
     listExecutionPlaces: () => [
       { ...app, moveBlocked: 'It runs elsewhere.' },
       place('Attic', { online: false, moveBlocked: 'Away.' }),
@@ -56,6 +56,8 @@ test('the menu says where the chat runs and what can be chosen, and keeps a refu
   expect([calls('moveConversation'), button(/^Running on/).textContent]).toEqual([[['c1', 'computer:Desk']], 'Shed!'])
   await press(/^Running on/)
   expect(failure()).toBe('Desk is too old.')
+  await after(() => store.getState().openChat(null))
+  screen.getByText("Send a message first; there's no conversation to move yet.")
 })
 
 test('an unconfirmed move, also one from before the window, leaves only its own place; offline there is none', async () => {
