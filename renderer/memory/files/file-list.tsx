@@ -91,12 +91,12 @@ interface FolderRowProps extends Omit<FileListProps, 'files'> {
 function FolderRow({ group: { folder, index, rows }, open, selected, onSelect, onToggle }: FolderRowProps) {
   const chosen = index?.path === selected
   return (
-    <div className={`mt-1 flex h-8 items-center rounded-control ${chosen ? 'bg-chosen' : 'hover:bg-hover'}`}>
+    <div className={`mt-1 flex min-h-8 rounded-control ${chosen ? 'bg-chosen' : 'hover:bg-hover'}`}>
       <button
         type="button"
         aria-expanded={open}
         aria-label={`${open ? 'Collapse' : 'Expand'} ${folder}`}
-        className="grid h-full w-6 shrink-0 place-items-center rounded-control text-hint -outline-offset-2 hover:text-ink"
+        className="grid w-6 shrink-0 place-items-center rounded-control text-hint -outline-offset-2 hover:text-ink"
         onClick={onToggle}
       >
         <ChevronRightIcon size={14} className={`transition-transform ${open ? 'rotate-90' : ''}`} />
@@ -105,10 +105,10 @@ function FolderRow({ group: { folder, index, rows }, open, selected, onSelect, o
         type="button"
         title={index && `${folder}/ overview (its MEMORY.md)`}
         aria-current={chosen || undefined}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-control pr-2 text-left -outline-offset-2"
+        className="flex min-w-0 flex-1 items-center gap-2 rounded-control py-1 pr-2 text-left -outline-offset-2"
         onClick={() => (index ? onSelect(index.path) : onToggle())}
       >
-        <span className="min-w-0 flex-1 truncate font-medium">{folder}/</span>{' '}
+        <span className="wrap-anywhere min-w-0 flex-1 font-medium">{folder}/</span>{' '}
         <span className="text-hint text-xs tabular-nums">{rows.length}</span>
       </button>
     </div>
