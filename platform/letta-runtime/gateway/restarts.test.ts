@@ -98,7 +98,8 @@ test('a schedule that was to reach the phone and didn’t is no success, and tel
     return (await entries())[0]
   }
   const morning = say('Good morning')
-  expect(await lastRun(morning)).toMatchObject({ status: 'success', error: null, summary: null })
+  const sent = { status: 'success', error: null, summary: 'Good morning' }
+  expect(await lastRun(`${morning}\n!say Done.`)).toMatchObject(sent)
   // Its only bot was called otherwise once.
   expect(await lastRun(say('Good evening', { account_id: 'Purse' }))).toMatchObject({ status: 'success' })
   expect(await lastRun('!say Nothing new')).toMatchObject({ status: 'nothing sent', summary: 'Nothing new' })
