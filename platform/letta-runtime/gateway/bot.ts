@@ -83,12 +83,18 @@ export class Bot {
     return order.run(work)
   }
 
-  /** Words of the gateway's own; a failure is only logged. */
-  async tell({ chatId, threadId, answers }: Omit<Receiver, 'signal'>, text: string): Promise<void> {
-    if (!this.signal.aborted)
-      await this.started
-        .then(platform => platform.sendText({ chatId, threadId, answers, signal: this.signal }, text))
-        .catch(this.warn)
+  /** Words of the gateway's own; a failure is only logged. False when the bot ended before they had left. */
+  async tell({ chatId, threadId, answers, patience }: Omit<Receiver, 'signal'>, text: string): Promise<boolean> {
+    const { signal } = this
+    try {
+      signal.throwIfAborted()
+      const platform = await this.started
+      await platform.sendText({ chatId, threadId, answers, patience, signal }, text)
+      return true
+    } catch (error) {
+      this.warn(error)
+      return !signal.aborted
+    }
   }
 
   async #start(): Promise<Platform> {

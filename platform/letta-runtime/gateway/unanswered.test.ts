@@ -58,7 +58,7 @@ test('whoever was told "One moment." hears when the rest won’t come, however t
   bot.write(bo, waits)
   const asked = join(stage.home, '.letta/channels/telegram/asked.json')
   const last = () => JSON.parse(readFileSync(asked, 'utf8')).questions.at(-1)
-  await soon(last).toMatchObject({ isBegun: true, isSettled: false })
+  await soon(last).toMatchObject({ origin: { senderId: `${bo.id}` }, isBegun: true, isSettled: false })
   await Promise.all([stage.gateway.end('SIGKILL'), stage.server.end('SIGKILL')])
   await stage.startRuntimeAgain()
   await stage.startGatewayAgain()
@@ -109,6 +109,21 @@ test.each<['SIGKILL' | 'SIGTERM', number, string[]]>([
   await stage.startGatewayAgain()
   await soon(() => JSON.parse(readFileSync(asked, 'utf8')).questions).toMatchObject([{ isSettled: true }])
   await soon(() => bot.textsIn(ana.id)).toEqual(told)
+})
+
+test('who is to hear of it by a bot that doesn’t get through hears at its next start', async () => {
+  const { stage, bot, asks, named } = await household()
+  await asks()
+  bot.write(ana, `Dinner at seven?${say('Yes')}`)
+  await soon(async () => (await stage.person.request('guests_list', {})).guests).toHaveLength(1)
+  await Promise.all([stage.gateway.end(), stage.server.end()])
+  await stage.startRuntimeAgain()
+  bot.trouble('getMe', 'silent')
+  await stage.startGatewayAgain()
+  await new Promise(resolve => setTimeout(resolve, 1500))
+  await stage.gateway.ask('channel_account_stop', named)
+  await stage.gateway.ask('channel_account_start', named)
+  await soon(() => bot.textsIn(ana.id)).toEqual([NO_ANSWER])
 })
 
 test('a bot’s stop lets it answer first where it is asked to, and whoever it cuts off hears so at the next start', async () => {
