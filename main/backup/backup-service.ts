@@ -39,7 +39,11 @@ export function backupService(needs: BackupNeeds) {
     openStore: () => folder.openStore(),
     runtimeVersion: () => (version ??= runtimeVersion(program)),
   })
-  const daily = new DailyBackups({ settings, clock, runs, backupFolder: folder, listAgents: () => listAgents(live) })
+  const daily = new DailyBackups({
+    ...{ settings, clock, runs, backupFolder: folder },
+    isAtWork: agentId => live.running.isAtWork(agentId),
+    listAgents: () => listAgents(live),
+  })
   const check = connectionCheck(settings, sources, identity)
   return {
     backupFolder: folder,

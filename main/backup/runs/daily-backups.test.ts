@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
+import type { BackupInfo } from '../../../bridge/requests/backups.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { DailyBackups } from './daily-backups.ts'
@@ -9,17 +11,19 @@ const at = (time: string, day = 21) => new Date(`2026-12-${day}T${time}:00`)
 function daily(backup: object = {}) {
   const { settings, fillDisk } = settingsFixture({ backup: { daily: true, folder: '/backups', ...backup } })
   const clock = new ManualClock(at('09:00').getTime())
-  const runs = { running: new Set<string>(), isClosing: false, backUpNow: vi.fn(async (_id: string) => ({}) as never) }
+  const backUpNow = vi.fn(async (_id: string) => ({ omissions: [] as BackupNote[] }) as BackupInfo)
+  const runs = { running: new Set<string>(), isClosing: false, backUpNow }
   const listAgents = vi.fn(async () => ['a', 'b'].map(id => ({ id, name: id })))
   const backupFolder = { isThere: vi.fn(async () => true) }
-  const backups = new DailyBackups({ settings, clock, runs, backupFolder, listAgents })
+  const isAtWork = vi.fn(async () => false)
+  const backups = new DailyBackups({ settings, clock, runs, backupFolder, isAtWork, listAgents })
   /** Who is backed up by a tick at that time. */
   async function tick(now: Date): Promise<string> {
     runs.backUpNow.mockClear()
     await backups.dailyTick(now)
     return runs.backUpNow.mock.calls.join('')
   }
-  return { settings, fillDisk, clock, runs, backupFolder, listAgents, backups, tick }
+  return { settings, fillDisk, clock, runs, backupFolder, isAtWork, listAgents, backups, tick }
 }
 
 test('each companion gets one attempt a day, caught up a minute after the start, also when it fails', async () => {
@@ -66,6 +70,15 @@ test('a drive that is pulled out during the day’s backup gets it once it is co
   runs.backUpNow.mockRejectedValueOnce(new Error('EIO'))
   backupFolder.isThere.mockResolvedValueOnce(true).mockResolvedValueOnce(false).mockResolvedValueOnce(false)
   expect([await tick(at('09:00')), await tick(at('19:00')), await tick(at('19:01'))]).toEqual(['a', 'ab', ''])
+})
+
+test('a companion that was at work all the time gets another backup, with its chats, once it rests', async () => {
+  const { tick, runs, isAtWork } = daily()
+  runs.backUpNow.mockResolvedValueOnce({ omissions: [{ text: '', code: 'no-chats' }] } as unknown as BackupInfo)
+  isAtWork.mockResolvedValue(true)
+  expect([await tick(at('03:00')), await tick(at('03:01'))]).toEqual(['ab', ''])
+  isAtWork.mockResolvedValue(false)
+  expect([await tick(at('08:00')), await tick(at('08:01'))]).toEqual(['a', ''])
 })
 
 test('no attempt is made beside a running one, without its note, or after the folder has changed', async () => {

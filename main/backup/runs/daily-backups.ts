@@ -17,11 +17,14 @@ interface DailyServices {
   clock: Clock
   runs: Pick<BackupRuns, 'running' | 'isClosing' | 'backUpNow'>
   backupFolder: Pick<BackupFolder, 'isThere'>
+  isAtWork(agentId: string): Promise<boolean>
   listAgents(): Promise<{ id: string; name: string }[]>
 }
 
 export class DailyBackups {
   readonly #services: DailyServices
+  /** At work for so long that their backup has no chats: they get another once they rest. */
+  readonly #withoutChats = new Set<string>()
   #isStarted = false
 
   constructor(services: DailyServices) {
@@ -42,23 +45,30 @@ export class DailyBackups {
   }
 
   async dailyTick(now: Date): Promise<void> {
-    const { settings, runs, backupFolder, listAgents } = this.#services
+    const { settings, runs, backupFolder, isAtWork, listAgents } = this.#services
     const { daily, folder, dailyAt } = settings.backupSettings()
     const due = lastDueMoment(dailyAt, now)
     if (!daily || !folder || now < due) return
     for (const { id, name } of await listAgents().catch(() => [])) {
       const current = settings.backupSettings()
       if (!current.daily || current.folder !== folder || runs.isClosing) return
-      if (attemptedInWindow(current, id, due, now) || runs.running.has(id)) continue
+      const isDone = attemptedInWindow(current, id, due, now) && !(this.#withoutChats.has(id) && !(await isAtWork(id)))
+      if (isDone || runs.running.has(id)) continue
       // A drive that is connected later in the day still gets its backups.
       if (!(await backupFolder.isThere())) return
       // Without its note, an attempt would be made again every minute.
       if (!this.#noteAttempt(id, now)) return
-      await runs.backUpNow(id).catch(async error => {
+      this.#withoutChats.delete(id)
+      try {
+        const { omissions } = await runs.backUpNow(id)
+        const lacksChats = omissions.some(({ code }) => code === 'no-chats')
+        // Somebody may answer its question only in the morning, and the next night it may ask again.
+        if (lacksChats && (await isAtWork(id))) this.#withoutChats.add(id)
+      } catch (error) {
         console.warn(`[backup] ${name}: ${safeBackupError(error)}`)
         // So does one that was pulled out meanwhile.
         if (!runs.isClosing && !(await backupFolder.isThere())) this.#noteAttempt(id, null)
-      })
+      }
     }
   }
 
