@@ -116,11 +116,18 @@ test('who is to hear of it by a bot that doesn’t get through hears at its next
   await asks()
   bot.write(ana, `Dinner at seven?${say('Yes')}`)
   await soon(async () => (await stage.person.request('guests_list', {})).guests).toHaveLength(1)
+  const inbox = join(stage.home, '.letta/channels/telegram/inboxes', `${named.account_id}.json`)
+  await soon(() => readFileSync(inbox, 'utf8')).not.toContain('Dinner')
   await Promise.all([stage.gateway.end(), stage.server.end()])
   await stage.startRuntimeAgain()
   bot.trouble('getMe', 'silent')
-  await stage.startGatewayAgain()
-  await new Promise(resolve => setTimeout(resolve, 1500))
+  const looked = Promise.withResolvers<void>()
+  await stage.startGatewayAgain(frame => {
+    if (frame.includes('"guests":[')) looked.resolve()
+    return true
+  })
+  await looked.promise
+  await new Promise(resolve => setTimeout(resolve, 500))
   await stage.gateway.ask('channel_account_stop', named)
   await stage.gateway.ask('channel_account_start', named)
   await soon(() => bot.textsIn(ana.id)).toEqual([NO_ANSWER])
