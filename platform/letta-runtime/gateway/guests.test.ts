@@ -298,7 +298,7 @@ test('the person’s message goes before those of others, and one that Stop leav
   await person.frame(hasWaiting(1), person.frames.length)
   await person.request('abort', { runtime: chat })
   await unanswered
-  expect((await person.history(chat)).at(-1)).toMatchObject({ content: '*(No answer came.)*' })
+  expect((await person.history(chat)).at(-2)).toMatchObject({ content: '*(No answer came.)*' })
 })
 
 test('what is meant for the person alone goes to whom they named, else to nobody', async () => {

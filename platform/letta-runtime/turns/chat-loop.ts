@@ -22,6 +22,7 @@ import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
 import { type Limits, type Rights, rightsOf } from './rights.ts'
+import { NOT_WANTED } from './strangers-words.ts'
 
 export interface Input extends Rights {
   message: UserMessage
@@ -102,6 +103,8 @@ export class ChatLoop {
   private beginning: Waiting | null = null
   /** Waited when the turn was stopped, and is still to be stored. */
   private readonly unanswered: Waiting[] = []
+  /** The runtime ends: what waits then was stopped by nobody. */
+  private isClosing = false
   /** Of a turn that has ended, while nothing else on disk holds the queue. */
   private earlierNote: OpenTurn | null = null
   private lookingForRoom: NodeJS.Timeout | undefined
@@ -317,6 +320,7 @@ export class ChatLoop {
   async abort(reason?: Error): Promise<void> {
     this.closing.abort()
     this.closing = new AbortController()
+    this.isClosing = reason !== undefined
     for (const subagent of this.subagents.values()) subagent.stop.abort(reason)
     const waiting = this.queue.splice(0)
     await this.setAside(reason ? waiting.filter(isOurs) : waiting, true, reason)
@@ -366,6 +370,7 @@ export class ChatLoop {
   /** Stores what waited when the turn was stopped; gives whether all of it could be. */
   private async leaveUnanswered(): Promise<boolean> {
     let isAllKept = true
+    const isStopped = this.unanswered.length > 0 && !this.isClosing
     while (this.unanswered.length > 0) {
       const { input, taken } = this.unanswered[0]!
       // The person reads that theirs had no answer.
@@ -376,6 +381,7 @@ export class ChatLoop {
       this.unanswered.shift()
       this.finished({ input }, { stopReason: 'cancelled' })
     }
+    if (isStopped) await this.storeNotice(this, this.messageOf(NOT_WANTED)).catch(() => {})
     return isAllKept
   }
 

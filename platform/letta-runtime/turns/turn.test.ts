@@ -251,7 +251,8 @@ test('a stop ends model and tools, keeps what was said, and stores what waited',
   expect(await ended(client, 'waiting')).toMatchObject({ stop_reason: 'cancelled' })
   expect(await isIdle(client, chat)).toBe(true)
   const texts = (await client.history(chat)).map((message: Json) => message.content)
-  expect(texts).toEqual(['!say Half a sent\n!silent', 'Half a sent', '!say never', '*(No answer came.)*'])
+  const reminder = expect.stringContaining('on purpose')
+  expect(texts).toEqual(['!say Half a sent\n!silent', 'Half a sent', '!say never', '*(No answer came.)*', reminder])
 
   // A command's children end with it, and what it had printed is kept.
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
@@ -275,11 +276,13 @@ test('a model is told what was stopped before its answer, so that it leaves it a
   const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
   await begin(client, chat, 'Write to everybody.')
   await expect.poll(() => asked).toHaveLength(1)
+  await begin(client, chat, 'Delete the drafts.')
   await client.request('abort', { runtime: chat })
   await ended(client)
   late.resolve('')
   await client.say(chat, 'Hello')
-  expect(String(asked[1]!.messages.at(-1)!.content)).toMatch(/Write to everybody\..*stopped on purpose.*Hello$/s)
+  const read = String(asked[1]!.messages.at(-1)!.content)
+  expect(read).toMatch(/Write to everybody\..*on purpose.*Delete the drafts\..*on purpose.*Hello$/s)
 })
 
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {
