@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { GIF_FRAMES_NAME, messageText } from '../../../bridge/chat/message-markup.ts'
 import type { Replies } from '../../store/fixture/bridge.ts'
 import { settled, startedStore } from '../../store/fixture/store.ts'
@@ -239,6 +239,8 @@ test('the marks in a long answer lead to its sources, and all of these are liste
 })
 
 test('a file shows the words that lead somewhere, and not where', async () => {
+  // What takes long to format is shown as it is written, and on a busy machine everything takes long.
+  vi.spyOn(performance, 'now').mockReturnValue(0)
   const rest = 'And so on, for a while.\n\n'.repeat(200)
   const map = `data:image/png;base64,${'A'.repeat(4000)}`
   const site = 'https://a.example/?is[new]=1'
