@@ -40,7 +40,11 @@ async function search(services: SearchServices, agentId: string, query: string):
   const output = await runCli(services, command)
   const start = output.indexOf('[')
   const hits: Hit[] = start === -1 ? [] : JSON.parse(output.slice(start))
-  return hits.map(hit => resultOf(hit, agentId)).filter(({ text }) => text !== '' && !isAutomaticNote(text))
+  // A thought that the chat doesn't show can't be led to.
+  const { showReasoning } = services.settings.getSettings()
+  return hits
+    .map(hit => resultOf(hit, agentId))
+    .filter(({ text, role }) => text !== '' && !isAutomaticNote(text) && (showReasoning || role !== 'reasoning'))
 }
 
 function resultOf(hit: Hit, agentId: string): MessageSearchResult {

@@ -45,6 +45,15 @@ test.each(['local', 'cloud'] as const)('words are found in every chat of a compa
   expect(await search('unspoken')).toEqual([])
 })
 
+test('a search leads to a thought only while the chat shows them', async () => {
+  const { search, garden, say, settings } = await spokenTo()
+  await say(garden, '!think Otters sleep')
+  const roles = async () => (await search('otters')).map(({ role }) => role).toSorted()
+  expect(await roles()).toEqual(['reasoning', 'user'])
+  settings.updateSettings({ showReasoning: false })
+  expect(await roles()).toEqual(['user'])
+})
+
 test('a search that can not work says why', async () => {
   const own = await spokenTo('remote')
   await expect(own.search('heron')).rejects.toThrow("Messages on your own server can't be searched from here.")
