@@ -5,12 +5,8 @@ import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import type { ToolContext } from '../tools/tool.ts'
 import { ClientTools } from './client-tools.ts'
 
-test.each([
-  ['Green tea', false, 1],
-  [UNANSWERED, true, 0],
-])('after a lost line, "%s" is news to a companion that was told of no answer: %s', async (text, is_error, told) => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
+/** A call of a tool that puts a question to the person; gives what its answer comes to. */
+async function askedQuestion(signal = new AbortController().signal) {
   const runtime = { agent_id: 'wren', conversation_id: 'default' }
   const late = vi.fn()
   const send = vi.fn()
@@ -26,15 +22,36 @@ test.each([
   const [ask] = clientTools.lent({ connection, tools: [description] }, async () => null)
   // A mod may have it asked about all the same, and then its owner alone.
   expect(ask!.lentBy).toBe('Ana')
-  const { signal } = new AbortController()
   const context = { callId: 'call', signal, secrets: async () => new HiddenSecrets({}) }
   const result = ask!.run({}, context as unknown as ToolContext)
   await vi.waitFor(() => expect(send).toHaveBeenCalled())
-  clientTools.forget(connection)
+  const { request_id } = JSON.parse(send.mock.lastCall![0])
+  const answer = (text: string, is_error: boolean) => {
+    const content = [{ type: 'text' as const, text }]
+    clientTools.settle({ type: 'external_tool_result', request_id, runtime, tool_call_id: 'call', content, is_error })
+  }
+  return { result, late, answer, loseLine: () => clientTools.forget(connection) }
+}
+
+test.each([
+  ['Green tea', false, 1],
+  [UNANSWERED, true, 0],
+])('after a lost line, "%s" is news to a companion that was told of no answer: %s', async (text, is_error, told) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { result, late, answer, loseLine } = await askedQuestion()
+  loseLine()
   await vi.advanceTimersByTimeAsync(20_000)
   expect(await result).toEqual({ content: [{ type: 'text', text: UNANSWERED }], isError: true })
-  const { request_id } = JSON.parse(send.mock.lastCall![0])
-  const content = [{ type: 'text' as const, text }]
-  clientTools.settle({ type: 'external_tool_result', request_id, runtime, tool_call_id: 'call', content, is_error })
+  answer(text, is_error)
   expect(late).toHaveBeenCalledTimes(told)
+})
+
+test('a question that is stopped with its turn reports nothing afterwards', async () => {
+  const turn = new AbortController()
+  const { result, late, answer } = await askedQuestion(turn.signal)
+  turn.abort()
+  await expect(result).rejects.toThrow()
+  answer('The question was cancelled before the user answered.', false)
+  expect(late).not.toHaveBeenCalled()
 })

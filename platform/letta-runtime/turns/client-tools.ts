@@ -143,6 +143,8 @@ export class ClientTools {
     call.settle = resolve
     const stop = () => {
       delete call.settle
+      // That the person answers it no more is no news.
+      if (call.isQuestion) this.calls.delete(id)
       connection.send({ type: 'external_tool_cancel', ...about })
       reject(signal.reason)
     }
