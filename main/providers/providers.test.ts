@@ -80,10 +80,10 @@ test('only a server that answers counts as working', async () => {
     return all.find(({ id }) => id === SERVER)!.check
   }
   await expect(connect('wrong')).rejects.toThrow('refused that key, so it wasn’t saved')
-  for (const mood of ['broken', 'web page'] as const) {
-    server.is(mood)
-    expect(await connect('right')).toBe('unchecked')
-  }
+  server.is('web page')
+  await expect(connect('right')).rejects.toThrow('has no list of models')
+  server.is('broken')
+  expect(await connect('right')).toBe('unchecked')
   server.is('gibberish')
   expect(await connect('right')).toBe('unreachable')
 

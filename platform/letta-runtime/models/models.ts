@@ -73,8 +73,8 @@ export class Models {
   }
 
   /**
-   * Refuses a model server that takes no such key, and one on this computer that runs without a model or answers with
-   * something else than a list of them; one that doesn't answer may be started later.
+   * Refuses a model server that takes no such key or has no list of models, since nobody could choose one; and one on this
+   * computer that runs without a model. One that doesn't answer may be started later.
    */
   async refuseEmpty(connection: SavedConnection): Promise<void> {
     const endpoint = endpointOf(connection)
@@ -84,10 +84,9 @@ export class Models {
     if (!server && providerOf(connection.providerId).baseUrl) return
     await list.look(true)
     if (list.isLocked) throw new Error(connection.apiKey ? `${endpoint.title} ${WRONG_KEY}` : asksForKey(endpoint))
-    if (!server) return
     if (list.isElsewhere)
       throw new Error(`${endpoint.title} has no list of models at ${endpoint.address}. ${WHERE_TO_LOOK}`)
-    if (server !== 'llama-cpp' && list.known.listing?.models.length === 0)
+    if (server && server !== 'llama-cpp' && list.known.listing?.models.length === 0)
       throw new Error(WHERE_MODELS_COME_FROM[server])
   }
 

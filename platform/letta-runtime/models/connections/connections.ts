@@ -32,6 +32,9 @@ const SETTLING_MS = 1_200
 /** People copy the whole address of a request, or that of the server's own page. */
 const AT_ITS_END = /(?:\/(?:chat\/completions|completions|responses|messages|models))?\/*(?:#.*)?$/
 
+const NO_KEY =
+  'That key has characters that no key has, so it wasn’t saved. Check that it was copied whole, then try again.'
+
 export class Connections {
   private readonly file: SealedFile<SavedConnection[]>
   private readonly lock: string
@@ -108,6 +111,8 @@ export class Connections {
     const hasMoved = stored && (baseUrl || provider.baseUrl) !== (stored.baseUrl ?? provider.baseUrl)
     // A key goes to the address that it was given for, and nowhere else.
     const apiKey = given('apiKey') || (hasMoved ? '' : (stored?.apiKey ?? ''))
+    // It can't even be sent. Vendors show keys shortened by "…", and some programs turn quotes into “these”.
+    if (/[^ -~]/.test(apiKey)) throw new Error(NO_KEY)
     const values = { apiKey, baseUrl }
     for (const { key, label, required } of provider.fields) {
       if (!required || values[key] !== '') continue

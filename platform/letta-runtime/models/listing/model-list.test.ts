@@ -170,15 +170,27 @@ test('a server without a model isn’t connected, and a model without tools is l
   expect(labelOf('llama-cpp//models/own.gguf')).toBe('own')
 })
 
-test('a model server that refuses the key isn’t connected, and says so', async () => {
+test('a model server that refuses the key, or has no list of models, isn’t connected, and says so', async () => {
   const { client, url } = await connected('openai-compatible', '', {
+    '/google/v1/models': () => json([{ error: { code: 400, message: 'API key not valid.' } }], 400),
+    '/page/v1/models': () => ({ body: '<!doctype html><title>Fast models</title>' }),
+    '/lost/v1/models': () => refusal(404, 'Unknown request URL'),
+    '/lost/models': () => refusal(404, 'Unknown request URL'),
     '/v1/models': ({ headers }) =>
       headers.authorization === `Bearer ${KEY}` ? listOf('qwen')() : refusal(401, 'Invalid API Key'),
   })
   const connect = (apiKey: string, baseUrl = url) =>
     client.ask('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl, apiKey } })
-  expect(await connect('wrong')).toMatchObject({ error: expect.stringContaining('refused that key') })
-  expect(await connect('wrong', 'https://api.groq.com/openai/v1')).toMatchObject({ success: false })
+  for (const [apiKey, address, error] of [
+    ['wrong', url, 'The model server refused that key'],
+    ['wrong', 'https://api.groq.com/openai/v1', 'refused that key'],
+    ['wrong', `${url}/google`, 'refused that key'],
+    ['“quoted”', url, 'characters that no key has'],
+    [KEY, `${url}/page`, 'has no list of models at'],
+    [KEY, `${url}/lost`, 'has no list of models at'],
+  ] as const) {
+    expect(await connect(apiKey, address)).toMatchObject({ error: expect.stringContaining(error) })
+  }
   expect(await listed(client, true)).toEqual(['qwen 128000'])
   await client.request('disconnect_provider', { provider_id: 'openai-compatible' })
   expect(await connect('')).toMatchObject({ error: 'The model server asks for a key.' })

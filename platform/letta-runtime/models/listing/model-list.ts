@@ -1,6 +1,7 @@
 // The models of one provider: asks for them, and keeps what it heard.
 import { hash } from 'node:crypto'
 import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
+import { parseJson } from '../../../../ground/parse-json.ts'
 import { Line } from '../asking/line.ts'
 import { addressesOf, type Endpoint, keyHeaders } from '../connections/endpoint.ts'
 import { defaultFirst } from './default-first.ts'
@@ -20,6 +21,7 @@ const LIST_TIMEOUT_MS = 5_000
 /** A loaded model is there at once. */
 const LOADING_AFTER_MS = 1_000
 const LIST_KEPT_MS = 10 * 60 * 1_000
+const OF_KEY = /\bapi.?key|authoriz/i
 
 /** A provider by the first part of its handles; without a list it is the practice plan. */
 export interface Source {
@@ -33,7 +35,7 @@ export class ModelList {
   readonly line = new Line()
   /** The models that Ollama has loaded for us, by size. Why another doesn't run, the question to it will show. */
   readonly runByOllama = new Map<string, number | undefined>()
-  /** What answered well had no list: so LM Studio does at every wrong address. */
+  /** Something answers there and has no list: LM Studio answers well at every wrong address. */
   isElsewhere = false
   /** It shows its list only to whoever has another key. */
   isLocked = false
@@ -115,20 +117,25 @@ export class ModelList {
     const { vendor } = this.endpoint
     // A plan has no list to ask for.
     if (vendor === 'openai-codex') return await this.takeCatalogue()
+    let isElsewhere = true
     for (const address of addressesOf(this.endpoint)) {
       const path = vendor === 'anthropic' ? '/models?limit=1000' : '/models'
       const response = await this.fetch(`${address}${path}`, AbortSignal.timeout(LIST_TIMEOUT_MS))
-      this.wasSilent = !response
-      if (!response) return
-      const list = (await response.json().catch(() => undefined)) as { object?: string; data?: unknown } | undefined
+      const text = await response?.text().catch(() => undefined)
+      this.wasSilent = text === undefined
+      if (!response || text === undefined) return
+      const list = parseJson(text) as { object?: string; data?: unknown } | undefined
+      const { ok, status } = response
       // A key may be allowed to chat and not to list.
-      if (response.status === 403 && vendor === 'openai') return await this.takeCatalogue()
+      if (status === 403 && vendor === 'openai') return await this.takeCatalogue()
       // Ollama without a model has null for its list.
       const rows = Array.isArray(list) ? list : (list?.data ?? (list?.object === 'list' ? [] : undefined))
-      this.isLocked ||= response.status === 401
-      this.isElsewhere = response.ok && !Array.isArray(rows)
-      if (response.ok && Array.isArray(rows)) return await this.take(rows.filter(Boolean), address)
+      // Google and xAI refuse a wrong key with 400.
+      this.isLocked ||= status === 401 || ((status === 400 || status === 403) && OF_KEY.test(text))
+      isElsewhere &&= ok || status === 404
+      if (ok && Array.isArray(rows)) return await this.take(rows.filter(Boolean), address)
     }
+    this.isElsewhere = isElsewhere
   }
 
   private async takeCatalogue(): Promise<void> {
