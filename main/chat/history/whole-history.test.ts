@@ -54,6 +54,16 @@ test('a search leads to a thought only while the chat shows them', async () => {
   expect(await roles()).toEqual(['user'])
 })
 
+test.each(['local', 'cloud'] as const)('thoughts of long work never push out what was said (%s)', async backend => {
+  const { search, garden, say, settings } = await spokenTo(backend)
+  await say(garden, '!say Otters sleep')
+  const step = (_: unknown, index: number) => `!think The otters ${index}\n!call Read {"file_path":"${index}"} => None`
+  await say(garden, `Look it up.\n${Array.from({ length: 31 }, step).join('\n')}`)
+  expect((await search('otters')).map(({ text }) => text)).toContain('Otters sleep')
+  settings.updateSettings({ showReasoning: false })
+  expect((await search('otters')).map(({ text }) => text)).toContain('Otters sleep')
+})
+
 test('a search that can not work says why', async () => {
   const own = await spokenTo('remote')
   await expect(own.search('heron')).rejects.toThrow("Messages on your own server can't be searched from here.")

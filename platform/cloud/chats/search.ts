@@ -5,7 +5,7 @@ import { type MessageRecord, messageRecords } from './messages.ts'
 
 export type Hit = MessageRecord & { conversation_id: string }
 
-/** The records that answer the query best, the newest first among equals. */
+/** The records that answer the query best, the newest first among equals. Thoughts count half of what was said. */
 export function searchMessages(agent: Agent, query: string, limit: number): Hit[] {
   const match = matchFor(query)
   const hits: { hit: Hit; look: Look }[] = []
@@ -21,7 +21,7 @@ export function searchMessages(agent: Agent, query: string, limit: number): Hit[
     }
   }
   return hits
-    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) }))
+    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) / (hit.message_type === 'reasoning_message' ? 2 : 1) }))
     .sort((a, b) => b.weight - a.weight || (a.hit.date < b.hit.date ? 1 : -1))
     .slice(0, limit)
     .map(({ hit }) => hit)

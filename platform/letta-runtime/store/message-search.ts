@@ -18,9 +18,12 @@ interface Found {
   hit: SearchHit
 }
 
+const isThought = ({ message_type }: MessageRecord) => message_type === 'reasoning_message'
+
+/** The thoughts of one long piece of work would push out what was said, so they count half. */
 const bestOf = (found: Found[], match: Match, limit: number): Found[] =>
   found
-    .map(one => ({ one, weight: match.weigh(one.look), date: one.hit.date }))
+    .map(one => ({ one, weight: match.weigh(one.look) / (isThought(one.hit) ? 2 : 1), date: one.hit.date }))
     .sort((a, b) => b.weight - a.weight || (a.date < b.date ? 1 : a.date > b.date ? -1 : 0))
     .slice(0, limit)
     .map(({ one }) => one)
@@ -53,7 +56,7 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
       const hit: SearchHit = { ...record, conversation_id: chat.id }
       best.push({ look, hit })
       answers.push(hit)
-      if (look.isWordForWord) full++
+      if (look.isWordForWord && !isThought(hit)) full++
     }
     const sender = askedBy(entry.message)
     if (sender !== null) {
