@@ -148,7 +148,10 @@ export function failureOf(refusal: Refusal, endpoint: Endpoint, key: string | un
   }
   if (status === 401 && !key) return new ModelFailure(endpoint.name === 'ollama' ? NOT_SIGNED_IN : asksForKey(endpoint))
   if (status === 401) {
-    const what = vendor === 'openai-codex' ? 'no longer takes the sign-in, so sign in again' : 'refused the key'
+    const what =
+      vendor === 'openai-codex'
+        ? 'no longer takes the sign-in, so disconnect it in the settings and sign in again'
+        : 'refused the key'
     return new ModelFailure(sentence(`${title} ${what}`, said))
   }
   const retryable = isSoon && (isPassing || (!isFull && (status === 408 || status === 429 || status >= 500)))

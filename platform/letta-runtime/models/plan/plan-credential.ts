@@ -37,6 +37,8 @@ function notRenewed(error: unknown, { access, refresh }: PlanCredential): ModelF
   const text = failureText(error)
   const why = explanation(text, [access, refresh])
   return /\((?:400|401|403)\)/.test(text)
-    ? new ModelFailure(sentence('The sign-in to ChatGPT has ended, so sign in again in the settings', why))
+    ? new ModelFailure(
+        sentence('The sign-in to ChatGPT has ended, so disconnect it in the settings and sign in again', why),
+      )
     : new ModelFailure(sentence('The sign-in to ChatGPT could not be renewed', why), { retryable: true })
 }

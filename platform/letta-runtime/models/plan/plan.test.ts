@@ -88,7 +88,7 @@ test('a token that is turned down is renewed, and a sign-in that has ended says 
   expect(textOf(await client.say(chat, 'Hi'))).toBe('Hello.')
   Object.assign(state, { isAccessRevoked: true, isRevoked: true })
   expect((await client.say(chat, 'Hi')).at(-1)!.error).toBe(
-    'The sign-in to ChatGPT has ended, so sign in again in the settings: Your refresh token has already been used.',
+    'The sign-in to ChatGPT has ended, so disconnect it in the settings and sign in again: Your refresh token has already been used.',
   )
 })
 
