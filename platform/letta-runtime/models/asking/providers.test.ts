@@ -486,6 +486,16 @@ const FAILURES: [model: string, reply: Reply, error: string, kept?: string | und
   ],
   [
     'claude',
+    refusal(400, 'You have reached your specified API usage limits.'),
+    'Claude API has no credit or usage left for you: You have reached your specified API usage limits.',
+  ],
+  [
+    'claude',
+    refusal(404, 'model: claude-3-opus'),
+    'Claude API refused the request: it has no model “claude-3-opus”. Choose another.',
+  ],
+  [
+    'claude',
     json({ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }, 529, AGAIN),
     'Claude API failed: Overloaded.',
     undefined,

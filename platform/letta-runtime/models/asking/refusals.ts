@@ -107,7 +107,7 @@ const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner process/i
 /** What the model wrote can't be read as a call; the next time it mostly can. */
 const BAD_CALL = /tool_use_failed|failed to (?:call a function|parse (?:the )?tool call)|parsing (?:the )?tool call/i
 const NO_CREDIT =
-  /insufficient_quota|usage_limit_reached|reached your \w+ usage limit|usage_not_included|credit balance|insufficient (?:balance|credits)/i
+  /insufficient_quota|usage_limit_reached|reached your (?:\w+ ){1,3}usage limit|key limit exceeded|usage_not_included|credit balance|insufficient (?:balance|credits)/i
 /** Its list of models comes without a key, so a missing sign-in first shows when the model is asked. */
 const NOT_SIGNED_IN =
   'Ollama passes this model on to its own service, and isn’t signed in there. Run “ollama signin” in a terminal, then try again.'
@@ -120,7 +120,8 @@ const PASSES =
 export function failureOf(refusal: Refusal, endpoint: Endpoint, key: string | undefined, asked = 0): ModelFailure {
   const { title, vendor } = endpoint
   const { status, body, retryAfter = waitNamedIn(body) } = refusal
-  const said = explanation(body, [key])
+  // Anthropic only names a model that it has no more.
+  const said = explanation(body, [key]).replace(/^model: (\S+)$/, 'it has no model “$1”. Choose another')
   if (isTooLong(refusal, asked)) {
     // "input length 9000 exceeds" gives the length of the request, which must not be taken for the model's size.
     const text = body.replace(/input length \(?[\d,]+\)? exceeds/i, '')
