@@ -95,7 +95,7 @@ async function beginReply(
   const missing: MissingTools[] = []
   const lent: AgentTool[] | Promise<AgentTool[]> = runner
     ? []
-    : connectorTools(road, conversation.agentId, signal, one => missing.push(one))
+    : connectorTools(road, conversation.agentId, !isHuman, signal, one => missing.push(one))
   const [gathered] = await Promise.all([lent, validate()])
   checkSource()
   if (!runner) gathered.unshift(...(await followupTools(road, conversation, send)))

@@ -3,6 +3,7 @@ import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
 import { sent, toolNamed, withRoad } from '../road.fixture.ts'
+import { sendMessage } from './send-message.ts'
 import { stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
 import { toolsToLend } from './turn-tools.ts'
@@ -21,8 +22,8 @@ test("a connector's tool is put to the person, and one that a room always allows
   expect(JSON.stringify(shown(chat.id))).toMatch(/get_weather ran.*mcp__notes__find ran/s)
 })
 
-test('Stop ends the wait for connectors at once, their failure costs no reply, and a schedule waits longer', async () => {
-  const { newCompanion, send, say, road, eventsOf } = withRoad(await liveFixture())
+test('Stop ends the wait for connectors at once, their failure costs no reply, and what begins by itself waits longer', async () => {
+  const { newCompanion, send, say, finished, road, events, eventsOf } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   road.connectorToolsFor = vi.fn(() => new Promise<never>(() => {}))
   const sending = send(agentId, '!say Hello')
@@ -43,6 +44,11 @@ test('Stop ends the wait for connectors at once, their failure costs no reply, a
   expect(eventsOf('turn.started').at(-1)).toMatchObject({ missingTools: [missing] })
 
   road.connectorToolsFor = vi.fn(async () => [])
-  await toolsToLend(road, agentId, mainChatId(agentId))
-  expect(road.connectorToolsFor).toHaveBeenCalledWith(agentId, expect.any(Function), true)
+  const conversationId = mainChatId(agentId)
+  await toolsToLend(road, agentId, conversationId)
+  const from = events.length
+  await sendMessage(road, { agentId, conversationId, text: '!say Tea?', otid: 'reminder', cwd: '' }, 'controller')
+  await finished(conversationId, from)
+  const isLong = [agentId, expect.any(Function), true]
+  expect(vi.mocked(road.connectorToolsFor).mock.calls).toEqual([isLong, isLong])
 })

@@ -12,6 +12,7 @@ import { freeTools, questionCallback } from './turn-approvals.ts'
 export async function connectorTools(
   road: MessageRoad,
   agentId: string,
+  isUnattended: boolean,
   signal?: AbortSignal,
   onMissing?: (missing: MissingTools) => void,
 ): Promise<AgentTool[]> {
@@ -21,7 +22,7 @@ export async function connectorTools(
     warn(`${missing.connector}: ${missing.reason}`)
     onMissing?.(missing)
   }
-  const gathering = road.connectorToolsFor(agentId, note, onMissing === undefined)
+  const gathering = road.connectorToolsFor(agentId, note, isUnattended)
   return unlessAborted(gathering, signal).catch(error => {
     if (!signal?.aborted) warn(error.message)
     return []
@@ -61,7 +62,7 @@ export async function toolsToLend(road: MessageRoad, agentId: string, chatId: st
   if (fences.isManualOnlyRecovery(agentId)) return []
   const occasion = { agentId, conversationId: chatId, isLive: untilRuntimeEnds(road) }
   const now = new Date(live.clock.now()).toISOString()
-  const gathered = await Promise.all([followups.toolsFor(agentId, chatId, now), connectorTools(road, agentId)])
+  const gathered = await Promise.all([followups.toolsFor(agentId, chatId, now), connectorTools(road, agentId, true)])
   return withFreedom(road, [...gathered.flat(), ...ownTools(road, occasion)])
 }
 

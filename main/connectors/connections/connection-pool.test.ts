@@ -273,6 +273,28 @@ test('what begins by itself waits longer for a server that starts slowly', async
   expect(await tools).toHaveLength(1)
 })
 
+test('what begins by itself has the tools also when the network comes after a failure, or while others start', async () => {
+  const { connectors, client, clock, add, connected } = scripted()
+  const tools = () => connectors.connectorToolsFor(AGENT, undefined, true)
+  client.beforeConnect = async () => {
+    clock.advance(1000)
+    throw new Error('fetch failed')
+  }
+  expect(await tools()).toEqual([])
+  client.beforeConnect = async () => {}
+  expect(await tools()).toHaveLength(1)
+
+  add({ name: 'Away', url: 'https://away.example' })
+  add({ name: 'Slow', commandLine: 'slow' })
+  const { promise, resolve } = Promise.withResolvers<void>()
+  client.beforeConnect = ({ name }) => (name === 'Slow' ? promise : Promise.reject(new Error('fetch failed')))
+  const gathering = tools()
+  await connected(4)
+  client.beforeConnect = async () => {}
+  resolve()
+  expect(await gathering).toHaveLength(3)
+})
+
 test.each([
   ["It didn't answer within a minute.", ({ clock }: ReturnType<typeof scripted>) => clock.advance(60_000)],
   ['That connector is gone.', ({ connectors, id }: ReturnType<typeof scripted>) => connectors.removeConnector(id)],

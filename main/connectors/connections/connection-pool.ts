@@ -126,10 +126,11 @@ export class ConnectionPool {
 
   /**
    * For a message that is about to leave. It fails after a few seconds, and at once where the server has just failed; the
-   * connect goes on, so that a later message has the tools.
+   * connect goes on, so that a later message has the tools. What is unattended has no later one, and may have waited for the
+   * network since that failure.
    */
   async connectionSoon(stored: StoredConnector, isUnattended: boolean): Promise<ToolServer> {
-    const recent = this.#failures.reasonOf(stored)
+    const recent = isUnattended ? undefined : this.#failures.reasonOf(stored)
     const connecting = this.connection(stored)
     connecting.catch(() => {})
     if (recent !== undefined) throw new ConnectorFailure(recent)

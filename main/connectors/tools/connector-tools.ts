@@ -25,8 +25,8 @@ export async function connectorToolsFor(
   const { list, pool } = needs
   const chosen: { offer: Offer; tool: ToolServerTool }[] = []
 
-  async function gather(connector: StoredConnector): Promise<void> {
-    const server = await pool.connectionSoon(connector, isUnattended)
+  async function gather(connector: StoredConnector, isPatient: boolean): Promise<void> {
+    const server = await pool.connectionSoon(connector, isPatient)
     // The person may have changed it while it connected.
     const stored = list.find(connector.id)
     if (!stored?.agentIds.includes(agentId)) return
@@ -35,10 +35,23 @@ export async function connectorToolsFor(
     for (const tool of offer.tools) if (enabled.has(tool.name)) chosen.push({ offer, tool })
   }
 
-  const switchedOn = list.all().filter(({ agentIds }) => agentIds.includes(agentId))
-  await Promise.all(
-    switchedOn.map(one => gather(one).catch(error => onMissing?.({ connector: one.name, reason: messageOf(error) }))),
+  const missing = new Map<StoredConnector, string>()
+  const gatherFrom = (connectors: StoredConnector[], isPatient: boolean) =>
+    Promise.all(
+      connectors.map(one =>
+        gather(one, isPatient).then(
+          () => missing.delete(one),
+          error => missing.set(one, messageOf(error)),
+        ),
+      ),
+    )
+  await gatherFrom(
+    list.all().filter(({ agentIds }) => agentIds.includes(agentId)),
+    isUnattended,
   )
+  // A computer that has just woken may have found its network while the slower ones started.
+  if (isUnattended) await gatherFrom([...missing.keys()], false)
+  for (const [{ name }, reason] of missing) onMissing?.({ connector: name, reason })
   const names = nameTools(
     chosen.map(({ offer: { connector }, tool }) => ({
       connector,

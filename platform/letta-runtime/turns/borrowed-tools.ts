@@ -12,7 +12,7 @@ import { Partner } from './partner.ts'
 /** The application comes a moment after the runtime, and again soon after a lost line. */
 const COMES_WITHIN_MS = 15_000
 /** Its connectors may have to be started. */
-const ANSWERS_WITHIN_MS = 20_000
+const ANSWERS_WITHIN_MS = 25_000
 
 export interface Offer {
   connection: Connection
