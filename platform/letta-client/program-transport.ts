@@ -130,7 +130,7 @@ const POINTER = /--help|complete log of this run|^usage:/i
 /** The last error that a program named, or its last line; behind it Node and others print where that was. */
 function reasonIn(complaint: string): string {
   const lines = stripVTControlCharacters(complaint)
-    .split('\n')
+    .split(/\r?\n/)
     // What uv found wrong stands behind an arrow. "Options:" is the title of indented lines.
     .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v|\w+:$)/.test(line))
   const reason =

@@ -135,7 +135,7 @@ test('a failed connect says why', async () => {
   for (const [complaint, reason] of [
     ["docker: Is the docker daemon running?\n\nRun 'docker run --help' for more information", /: docker: Is the .*\?$/],
     ['  × No solution found:\n  ╰─▶ Because notes was not found in the package registry', /: Because notes was not/],
-    ['Usage: notes-server <folder>\n\nOptions:\n  --port', /: Usage: notes-server <folder>$/],
+    ['Usage: notes-server <folder>\r\n\r\nOptions:\r\n  --port', /: Usage: notes-server <folder>$/],
     ['No folder was given, see --help.', /: No folder was given/],
   ] as const) {
     const args = ['-e', `console.error(${JSON.stringify(complaint)}); process.exitCode = 1`]
