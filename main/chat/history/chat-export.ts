@@ -5,6 +5,7 @@ import { sentWords, spokenWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import { shownTitle } from '../conversation-summary.ts'
 import { loadHistory } from './history.ts'
+import { readRuntimeNotice } from './runtime-notice.ts'
 
 const EXPORT_PAGE = 1000
 const EXPORT_MAX_PAGES = 200
@@ -80,6 +81,8 @@ const nameOf = (channel: string) => channel.replace(/^./, first => first.toUpper
 
 /** What came through a bot may be anybody's words, and begins with their name. */
 function messageLines(text: string): string[] {
+  const notice = readRuntimeNotice(text)
+  if (notice) return [notice.isAnswer ? '**You:**' : '**Automatic message:**', '', notice.words]
   const channel = channelOf(text)
   if (channel === undefined) return ['**You:**', '', text]
   return [`**Via ${nameOf(channel)}:**`, '', withChannelWords(text)]

@@ -9,6 +9,7 @@ import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
+import { readRuntimeNotice } from './runtime-notice.ts'
 
 const RESULTS = '30'
 const LIMIT_MS = 60_000
@@ -54,7 +55,7 @@ function resultOf(hit: Hit, agentId: string): MessageSearchResult {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
     role: String(type ?? '').replace(/_message$/, ''),
-    text: withChannelWords(type === 'user_message' ? inWords(text) : text),
+    text: withChannelWords(type === 'user_message' ? (readRuntimeNotice(text)?.words ?? inWords(text)) : text),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
 }

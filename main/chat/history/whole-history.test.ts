@@ -106,6 +106,25 @@ test('what the person answers to a question is found and written down', async ()
   expect((await conversationMarkdown(live, garden)).markdown).toContain(`**You:**\n\n${answer}\n`)
 })
 
+test('a report from the background is nobody’s word, and an answer that the runtime brought is the person’s', async () => {
+  const { live, garden, say, search } = await spokenTo()
+  const notice = (summary: string, rest: string) =>
+    `<task-notification>\n<summary>${summary}</summary>\n${rest}\n</task-notification>`
+  const report = notice('Agent finished', '<result>The otter &amp; the owl</result>')
+  const answers = JSON.stringify({ type: 'ask_user_question_response', answers: { 'Which bird?': 'The wren' } })
+  for (const text of [
+    report,
+    notice('User answered your questions.', `<ask-user-question-response>${answers}</ask-user-question-response>`),
+    `${report}\nWhat is this?`,
+  ])
+    await say(garden, text, text.slice(0, 9))
+  const { markdown } = await conversationMarkdown(live, garden)
+  expect(markdown).toContain('**Automatic message:**\n\nAgent finished\n\nThe otter & the owl\n')
+  expect(markdown).toContain('**You:**\n\n- Which bird?\n  Answer: The wren\n')
+  expect(markdown).toContain(`**You:**\n\n${report}\nWhat is this?\n`)
+  expect((await search('wren')).map(({ text }) => text)).toContain('- Which bird?\n  Answer: The wren')
+})
+
 test('what a companion says aloud is found and written down', async () => {
   const { live, garden, say, search } = await spokenTo()
   await say(garden, '!call mcp__voice__voice_message {"text":"Good night, Ana"} => Audio saved as: /tmp/a.mp3', 'aloud')
