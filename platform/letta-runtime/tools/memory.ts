@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative } from 'node:path'
 import { namesIn } from '../../../ground/as-on-disk.ts'
 import { looksOf } from '../../../ground/lookalikes.ts'
+import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
@@ -240,9 +241,7 @@ export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): s
   const given = withoutVariables(text(input, 'path'), { memory })
   const inside = isAbsolute(given) && isInside(memory.folder, given) ? relative(memory.folder, given) : given
   const file = inside.replace(/^(?:\.?[\\/])+/, '').replace(/\/$/, '/MEMORY.md') || 'MEMORY.md'
-  // "node.js" and "Mr.Smith" are names of notes.
-  if (/\.(?:md|txt|json|ya?ml|csv|png|jpe?g|gif|webp|svg)$/i.test(file) || /^(?:skills|mods)\//.test(file))
-    return asKept(file, memory)
+  if (hasOwnEnding(file)) return asKept(file, memory)
   const kept = asKept(file, memory)
   try {
     return lstatSync(join(memory.folder, kept)).isDirectory() ? `${kept}/MEMORY.md` : kept

@@ -17,8 +17,10 @@ const shownPath = () => screen.getByRole('heading', { level: 2 }).textContent
 const editor = () => screen.getByLabelText<HTMLTextAreaElement>(/^Text of/)
 
 test('a typed name and text become a file with its header', () => {
-  const typed = ['notes', ' \\people\\ann ', 'run.sh', 'v1.2/plan', '']
-  expect(typed.map(newFilePath)).toEqual(['notes.md', 'people/ann.md', 'run.sh', 'v1.2/plan.md', ''])
+  const typed = ['notes', ' \\people\\ann ', 'list.txt', 'skills/tea/run.sh', 'v1.2/plan', '']
+  const files = ['notes.md', 'people/ann.md', 'list.txt', 'skills/tea/run.sh', 'v1.2/plan.md', '']
+  expect(typed.map(newFilePath)).toEqual(files)
+  expect(['Dr. Brown', 'What does Ana like?'].map(newFilePath)).toEqual(['Dr. Brown.md', 'What does Ana like.md'])
   expect(withHeader('a/b.c.md', ' When\n to  read ', 'Hi')).toBe('---\nname: b.c\ndescription: When to read\n---\n\nHi')
   expect([withHeader('a/MEMORY.md', '', 'Hi'), withHeader('a.md', 'x', '---\nHi')]).toEqual(['Hi', '---\nHi'])
 })

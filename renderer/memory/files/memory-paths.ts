@@ -1,5 +1,7 @@
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
+import { hasOwnEnding } from '../../../ground/note-name.ts'
+import { portableName } from '../../../ground/portable-name.ts'
 
 /** The file that says what its folder holds. */
 export const INDEX = 'MEMORY.md'
@@ -11,10 +13,12 @@ export const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 export const isIndexFile = (path: string) => fileName(path) === INDEX
 
-/** What a typed name is saved as. */
+/** What a typed name is saved as: a note called "Why?" would stop every backup. */
 export function newFilePath(raw: string): string {
   const path = raw.trim().replaceAll('\\', '/').replace(/^\/+/, '')
-  return path && !fileName(path).includes('.') ? `${path}.md` : path
+  const isWhole = fileName(path).includes('.') && hasOwnEnding(path)
+  const file = path && !isWhole ? `${path}.md` : path
+  return file.split('/').map(portableName).join('/')
 }
 
 /** A path that this computer may take for the same file. */
