@@ -48,8 +48,12 @@ test("an installer's quit passes once everything has stopped, until the update i
 
 test('who opens it again while it ends sees a window, also where a login had started it without one', () => {
   const { argv } = process
-  onTestFinished(() => void (process.argv = argv))
-  process.argv = ['/opt/tallowmere', '--user-data-dir=/data', '--hidden']
+  onTestFinished(() => {
+    process.argv = argv
+    vi.unstubAllEnvs()
+  })
+  process.argv = ['/tmp/.mount_1/tallowmere', '--user-data-dir=/data', '--hidden']
+  vi.stubEnv('APPIMAGE', '/opt/tallowmere')
   openAgainAfterQuit()
-  expect(electron.relaunch).toHaveBeenCalledWith({ args: ['--user-data-dir=/data'] })
+  expect(electron.relaunch).toHaveBeenCalledWith({ execPath: '/opt/tallowmere', args: ['--user-data-dir=/data'] })
 })

@@ -1,4 +1,5 @@
 import { app, dialog } from 'electron'
+import { installedProgram } from './login-item.ts'
 
 const QUIT_TIMEOUT_MS = 10_000
 
@@ -59,4 +60,7 @@ export class QuitGuard {
 
 /** For who opens the application while it ends: it starts anew then, with its window also where a login had started it. */
 export const openAgainAfterQuit = () =>
-  app.relaunch({ args: process.argv.slice(1).filter(argument => argument !== '--hidden') })
+  app.relaunch({
+    execPath: installedProgram(),
+    args: process.argv.slice(1).filter(argument => argument !== '--hidden'),
+  })
