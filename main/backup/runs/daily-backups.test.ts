@@ -72,6 +72,17 @@ test('a drive that is pulled out during the day’s backup gets it once it is co
   expect([await tick(at('09:00')), await tick(at('19:00')), await tick(at('19:01'))]).toEqual(['a', 'ab', ''])
 })
 
+test('who quits during the day’s backup has it after the next start', async () => {
+  const { tick, runs } = daily()
+  runs.backUpNow.mockImplementationOnce(async () => {
+    runs.isClosing = true
+    throw new Error('Tallowmere was closing')
+  })
+  expect([await tick(at('09:00')), await tick(at('09:01'))]).toEqual(['a', ''])
+  runs.isClosing = false
+  expect(await tick(at('09:30'))).toBe('ab')
+})
+
 test('a companion that was at work all the time gets another backup, with its chats, once it rests', async () => {
   const { tick, runs, isAtWork } = daily()
   runs.backUpNow.mockResolvedValueOnce({ omissions: [{ text: '', code: 'no-chats' }] } as unknown as BackupInfo)

@@ -66,8 +66,8 @@ export class DailyBackups {
         if (lacksChats && (await isAtWork(id))) this.#withoutChats.add(id)
       } catch (error) {
         console.warn(`[backup] ${name}: ${safeBackupError(error)}`)
-        // So does one that was pulled out meanwhile.
-        if (!runs.isClosing && !(await backupFolder.isThere())) this.#noteAttempt(id, null)
+        // So does one that was pulled out meanwhile, and the next start makes up for a quit.
+        if (runs.isClosing || !(await backupFolder.isThere())) this.#noteAttempt(id, null)
       }
     }
   }
