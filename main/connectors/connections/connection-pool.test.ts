@@ -263,14 +263,24 @@ test('a message waits a few seconds for a silent server, and the next ones not a
   expect(await reply()).toEqual([1])
 })
 
-test('what begins by itself waits longer for a server that starts slowly', async () => {
-  const { connectors, clock, holdConnects, connected } = scripted()
+test('what begins by itself waits longer for a server that starts slowly, and once for a silent one', async () => {
+  const { connectors, clock, change, id, holdConnects, connected } = scripted()
+  const gather = () => connectors.connectorToolsFor(AGENT, undefined, true)
   const release = holdConnects()
-  const tools = connectors.connectorToolsFor(AGENT, undefined, true)
+  const tools = gather()
   await connected(1)
   clock.advance(14_000)
   release()
   expect(await tools).toHaveLength(1)
+
+  change(id, { url: 'https://silent.example' })
+  const answer = holdConnects()
+  const first = gather()
+  await connected(2)
+  clock.advance(15_000)
+  expect(await first).toEqual([])
+  expect(await gather()).toEqual([])
+  answer()
 })
 
 test('what begins by itself has the tools also when the network comes after a failure, or while others start', async () => {

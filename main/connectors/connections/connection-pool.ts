@@ -126,14 +126,15 @@ export class ConnectionPool {
 
   /**
    * For a message that is about to leave. It fails after a few seconds, and at once where the server has just failed; the
-   * connect goes on, so that a later message has the tools. What is unattended has no later one, and may have waited for the
-   * network since that failure.
+   * connect goes on, so that a later message has the tools.
    */
   async connectionSoon(stored: StoredConnector, isUnattended: boolean): Promise<ToolServer> {
-    const recent = isUnattended ? undefined : this.#failures.reasonOf(stored)
+    const recent = this.#failures.reasonOf(stored)
     const connecting = this.connection(stored)
     connecting.catch(() => {})
-    if (recent !== undefined) throw new ConnectorFailure(recent)
+    // What is unattended has no later message, and may have waited for the network since that failure.
+    const triesAgain = isUnattended && recent !== SILENT_YET
+    if (recent !== undefined && !triesAgain) throw new ConnectorFailure(recent)
     const limit = isUnattended ? UNATTENDED_WAIT_MS : REPLY_WAIT_MS
     const server = await resultWithin(this.#needs.clock, connecting, limit, null)
     if (server) return server
