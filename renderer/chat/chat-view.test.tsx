@@ -58,6 +58,22 @@ test('the arrow keys lead from message to message, and leave what is inside one 
   expect(document.activeElement).toBe(link)
 })
 
+test('a question that is answered while the reply goes on takes no second answer, until the first is taken back', async () => {
+  const options = ['Early', 'Late'].map(label => ({ label, description: 'A boat' }))
+  const questions = [{ question: 'Which boat?', header: 'Boat', options }]
+  const asked = { type: 'ask_user_question', version: 2, toolCallId: 't', questions }
+  const result = { content: JSON.stringify(asked), isError: false }
+  const call = { toolCallId: 't', toolName: 'AskUserQuestion', toolInput: {}, status: 'complete', result }
+  const loadHistory = () => samplePage({ rows: [{ kind: 'tool_call', key: 'a', ...call }], running: true })
+  const { get } = await openChat([], { loadHistory })
+  fireEvent.click(button(/^Early/))
+  expect(screen.queryByText('Which boat?')).toBeNull()
+  const [answer, ...more] = get().chats.c1!.queue
+  expect(more).toEqual([])
+  act(() => get().removeQueued(answer!.id))
+  expect(screen.getByText('Which boat?')).toBeTruthy()
+})
+
 test('a run of calls tells what was done, and what waits for the person or runs by now', async () => {
   const call = (toolCallId: string, content?: string): ChatRow => ({
     kind: 'tool_call',

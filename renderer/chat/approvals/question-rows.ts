@@ -21,12 +21,16 @@ export function questionsOf(row: ShownRow): QuestionReceipt | undefined {
   return read
 }
 
-/** By the id of the call that asked. */
-export function questionAnswers(rows: readonly ShownRow[]): Map<string, QuestionResponse> {
+/** By the id of the call that asked. One that waits in the queue was given, too: a second would do its work twice. */
+export function questionAnswers(
+  rows: readonly ShownRow[],
+  queue: readonly { text: string }[],
+): Map<string, QuestionResponse> {
   const answers = new Map<string, QuestionResponse>()
-  for (const row of rows) {
-    if (row.kind !== 'user' || !row.text.includes('<ask-user-question-response>')) continue
-    for (const response of parseAskUserQuestionNotif(row.text)) answers.set(response.toolCallId, response)
+  const read = (text: string) => {
+    for (const response of parseAskUserQuestionNotif(text)) answers.set(response.toolCallId, response)
   }
+  for (const row of rows) if (row.kind === 'user') read(row.text)
+  for (const { text } of queue) read(text)
   return answers
 }

@@ -27,7 +27,8 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   const found = useAppStore(state => focusedRow(state)?.key ?? null)
   const { timeZone, showReasoning, showCompactions } = useTranscriptLook()
   const now = useMinutes()
-  const answers = useMemo(() => questionAnswers(rows), [rows])
+  const queue = useAppStore(state => openChat(state).queue)
+  const answers = useMemo(() => questionAnswers(rows, queue), [rows, queue])
   const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows)
 
   const held = useRef<Stretch[]>([])
