@@ -159,6 +159,7 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
 test('a new note has a name that any disk and a backup can hold, and an older one is found by its own', async () => {
   const { memory, put } = await localCompanion()
   put('old?.md', '---\nname: old\ndescription: Old\n---\n')
+  put('Old.md', '---\nname: Old\ndescription: Another\n---\n')
   put('cafe\u0301.md', '---\nname: cafe\ndescription: Coffee\n---\n')
   const insert = (path: string) =>
     Promise.resolve(

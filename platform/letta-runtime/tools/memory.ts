@@ -1,6 +1,6 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
 import { lstatSync } from 'node:fs'
-import { basename, isAbsolute, join, relative } from 'node:path'
+import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { namesIn } from '../../../ground/as-on-disk.ts'
 import { looksOf } from '../../../ground/lookalikes.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
@@ -239,7 +239,8 @@ const rewrite: Tool = {
 /** A note whose name was given without its ".md" has one all the same: without it no search would find it. */
 export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): string {
   const given = withoutVariables(text(input, 'path'), { memory })
-  const inside = isAbsolute(given) && isInside(memory.folder, given) ? relative(memory.folder, given) : given
+  const isWhole = isAbsolute(given) && isInside(memory.folder, given)
+  const inside = isWhole ? relative(memory.folder, given).split(sep).join('/') : given
   const file = inside.replace(/^(?:\.?[\\/])+/, '').replace(/\/$/, '/MEMORY.md') || 'MEMORY.md'
   if (hasOwnEnding(file)) return asKept(file, memory)
   const kept = asKept(file, memory)
@@ -261,10 +262,9 @@ function asKept(file: string, { folder }: Memory): string {
   let kept = ''
   for (const name of file.split('/')) {
     const names = namesIn(join(folder, kept))
+    const like = (wanted: string) => names.find(other => looks(other) === looks(wanted))
     const portable = portableName(name)
-    const wanted = [name, portable].map(looks)
-    const found = names.includes(name) ? name : names.find(other => wanted.includes(looks(other)))
-    kept += `${kept && '/'}${found ?? portable}`
+    kept += `${kept && '/'}${names.includes(name) ? name : (like(name) ?? like(portable) ?? portable)}`
   }
   return kept
 }
