@@ -277,6 +277,15 @@ test.runIf(process.platform === 'linux')('an edited file keeps what programs hav
   expect(readFileSync(join(cwd, 'a'), 'utf8')).toBe('two')
 })
 
+test('a new file in a memory has a name that a backup can hold', async () => {
+  const { cwd, run } = folder({ '.letta/memory/old?.md': '' })
+  const write = (file_path: string) => run('Write', { file_path, content: 'x' })
+  await expect(write('.letta/memory/talks/At 10:30.md')).rejects.toThrow('/memory/talks/At 10-30.md.')
+  expect(readdirSync(join(cwd, '.letta/memory'))).toEqual(['old?.md'])
+  expect(await write('.letta/memory/old?.md')).toContain('Wrote 1')
+  expect(await write('At 10:30.md')).toContain('Wrote 1')
+})
+
 test('a large file on one line is edited at once, wherever the piece stands in it', async () => {
   const { cwd, run } = folder({ a: `${'{"a":1},'.repeat(100_000)}end\r\n` })
   await run('Edit', { file_path: 'a', old_string: '1},{"a"', new_string: '1},\n{"a"', replace_all: true })

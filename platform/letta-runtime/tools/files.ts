@@ -1,8 +1,10 @@
 // Files in the chat's working folder.
 import { existsSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
 import type { PdfText } from '../../../ground/pdf-text.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
+import { portableName } from '../../../ground/portable-name.ts'
 import { inThread } from '../system/in-thread.ts'
 import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
@@ -143,6 +145,7 @@ const write: Tool = {
     const given = text(input, 'content')
     if (before && !given.startsWith('%PDF-')) refusePdf(path, before.bytes)
     if (before) refuseUnseen(path, before, context, true)
+    else refuseUnheld(path, context)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
     const old = before && form ? textIn(before.bytes, form, given) : ''
     const secrets = (await context.secrets()).thatShow(given, old)
@@ -152,6 +155,16 @@ const write: Tool = {
     context.seen.wrote(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes], context.callId)
     return `Wrote ${given.length} characters to ${path}.${uncommitted(path, context)}`
   },
+}
+
+/** One such file in a memory would stop every backup of its companion. */
+function refuseUnheld(path: string, { memory }: ToolContext): void {
+  const folder = realPath(memory.folder)
+  if (!isInside(folder, path)) return
+  const name = relative(folder, path)
+  const portable = name.split(sep).map(portableName).join(sep)
+  if (name !== portable)
+    throw new Error(`No backup can hold a file of this name in your memory. Call it ${join(folder, portable)}.`)
 }
 
 /** Only what is committed there gets to an account and its other computers. */
