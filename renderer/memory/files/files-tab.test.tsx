@@ -22,7 +22,14 @@ test('a typed name and text become a file with its header', () => {
   expect(typed.map(newFilePath)).toEqual(files)
   expect(['Dr. Brown', 'What does Ana like?'].map(newFilePath)).toEqual(['Dr. Brown.md', 'What does Ana like.md'])
   expect(withHeader('a/b.c.md', ' When\n to  read ', 'Hi')).toBe('---\nname: b.c\ndescription: When to read\n---\n\nHi')
-  expect([withHeader('a/MEMORY.md', '', 'Hi'), withHeader('a.md', 'x', '---\nHi')]).toEqual(['Hi', '---\nHi'])
+  expect(withHeader('a/MEMORY.md', '', 'Hi')).toBe('Hi')
+  // Pasted from another program.
+  for (const [body, whole] of [
+    ['---\ntags: [$&]\n---\nHi', '---\nname: a\ndescription: x\ntags: [$&]\n---\nHi'],
+    ['---\nName: B\ndescription: y\n---\nHi', '---\nName: B\ndescription: y\n---\nHi'],
+    ['---\nHi\n---\n', '---\nname: a\ndescription: x\n---\n\n---\nHi\n---\n'],
+  ])
+    expect(withHeader('a.md', 'x', body!)).toBe(whole)
 })
 
 test('folders open their index or fold, and the list keeps its arrangement', async () => {

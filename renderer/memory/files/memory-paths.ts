@@ -25,11 +25,17 @@ export function newFilePath(raw: string): string {
 export const clashingPath = (paths: string[], path: string) =>
   paths.find(existing => existing.toLowerCase() === path.toLowerCase())
 
+/** The fields that a pasted note brings; a line of dashes alone is none. */
+const OWN_HEADER = /^---[ \t]*\r?\n([\s\S]*?\n)---[ \t]*(?:\r?\n|$)/
+
 /** The text of a new file, with the front matter by which a companion knows when to read it. */
 export function withHeader(path: string, description: string, body: string): string {
-  if (isIndexFile(path) || body.startsWith('---')) return body
+  if (isIndexFile(path)) return body
+  const own = [...(OWN_HEADER.exec(body)?.[1] ?? '').matchAll(/^([\w-]+):/gm)].map(([, field]) => field!.toLowerCase())
   const name = fileName(path).replace(/\.[^.]*$/, '')
-  return `---\nname: ${name}\ndescription: ${oneLine(description)}\n---\n\n${body}`
+  const missing = Object.entries({ name, description: oneLine(description) }).filter(([field]) => !own.includes(field))
+  const header = ['---', ...missing.map(([field, value]) => `${field}: ${value}`)].join('\n')
+  return own.length > 0 ? body.replace('---', () => header) : `${header}\n---\n\n${body}`
 }
 
 /** Versions travel as text, so only such a file can be given an older one. */
