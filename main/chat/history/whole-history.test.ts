@@ -54,10 +54,11 @@ test('a search leads to a thought only while the chat shows them', async () => {
   expect(await roles()).toEqual(['user'])
 })
 
-test.each(['local', 'cloud'] as const)('thoughts of long work never push out what was said (%s)', async backend => {
+test.each(['local', 'cloud'] as const)('long work never pushes out what was said (%s)', async backend => {
   const { search, garden, say, settings } = await spokenTo(backend)
   await say(garden, '!say Otters sleep')
-  const step = (_: unknown, index: number) => `!think The otters ${index}\n!call Read {"file_path":"${index}"} => None`
+  const step = (_: unknown, index: number) =>
+    `!think The otters ${index}\n!call Read {"file_path":"otters/${index}"} => Of otters`
   await say(garden, `Look it up.\n${Array.from({ length: 31 }, step).join('\n')}`)
   expect((await search('otters')).map(({ text }) => text)).toContain('Otters sleep')
   settings.updateSettings({ showReasoning: false })

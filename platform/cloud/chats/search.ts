@@ -5,7 +5,9 @@ import { type MessageRecord, messageRecords } from './messages.ts'
 
 export type Hit = MessageRecord & { conversation_id: string }
 
-/** The records that answer the query best, the newest first among equals. Thoughts count half of what was said. */
+const SAID = ['user_message', 'assistant_message']
+
+/** The records that answer the query best, the newest first among equals. What wasn't said counts half. */
 export function searchMessages(agent: Agent, query: string, limit: number): Hit[] {
   const match = matchFor(query)
   const hits: { hit: Hit; look: Look }[] = []
@@ -21,7 +23,7 @@ export function searchMessages(agent: Agent, query: string, limit: number): Hit[
     }
   }
   return hits
-    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) / (hit.message_type === 'reasoning_message' ? 2 : 1) }))
+    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) / (SAID.includes(hit.message_type) ? 1 : 2) }))
     .sort((a, b) => b.weight - a.weight || (a.hit.date < b.hit.date ? 1 : -1))
     .slice(0, limit)
     .map(({ hit }) => hit)

@@ -7,7 +7,7 @@ import { CloudMemory } from './cloud-memory.ts'
 import { GitMemory, isRepository } from './memory/git-memory.ts'
 import { MemoryWatch } from './memory/memory-watch.ts'
 import { messageRecords } from './message-records.ts'
-import { asSaid } from './message-search.ts'
+import { asSaid, searchedText } from './message-search.ts'
 import { type Activity, RunReports } from './run-reports.ts'
 import type {
   Agent,
@@ -146,12 +146,12 @@ class CloudStore implements Store {
   }
 
   async searchMessages(agentId: string, text: string, limit: number, conversationId?: string): Promise<SearchHit[]> {
-    // The service searches all conversations alike.
-    const query = { query: text, limit: conversationId === undefined ? limit : MOST_HITS }
+    // The service searches all conversations alike, and what tools were given and gave back as well.
+    const query = { query: text, limit: MOST_HITS }
     const path = `GET /v1/agents/${encodeURIComponent(agentId)}/messages/search` as const
     const hits = await this.#call<SearchHit[]>(path, { query })
     const wanted = hits.filter(hit => (conversationId ?? hit.conversation_id) === hit.conversation_id)
-    return wanted.slice(0, limit).map(asSaid)
+    return wanted.map(asSaid).filter(searchedText).slice(0, limit)
   }
 
   newMessageId = (): string => `message-${randomUUID()}`
