@@ -6,7 +6,7 @@ import { inWords } from '../mods/mods.ts'
 import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
-import { compact, roomFor } from '../turns/compaction.ts'
+import { compact } from '../turns/compaction.ts'
 import { contextWindow } from '../turns/context-window.ts'
 import { dreamNow } from '../turns/dream.ts'
 import { chosenModel } from '../turns/new-exchange.ts'
@@ -62,7 +62,7 @@ async function compactNow({ runtime, loop }: Call): Promise<string> {
     await runtime.models.refresh()
     const model = chosenModel(runtime, agent, conversation)
     const window = contextWindow(agent, conversation, model)
-    const messages = await store.activeMessages(scope, roomFor(window))
+    const messages = await store.activeMessages(scope)
     const wish = {
       trigger: 'command',
       contextWindow: window,

@@ -36,6 +36,10 @@ export async function compact(
   messages: StoredMessage[],
   { trigger, contextWindow, room = contextWindow, signal, loads, running = messages.length }: Wish,
 ): Promise<StoredMessage | null> {
+  // The built-in model needs no room, and its few words are no summary of what a language model was told.
+  const isOfOther = (message: StoredMessage) =>
+    message.role === 'assistant' && ![model.provider, 'none'].includes(message.provider)
+  if (!model.limits && messages.some(isOfOther)) return null
   const isAsked = trigger === 'command'
   // What is being worked on stays word for word: no summary keeps every "never touch that".
   const question = messages.slice(running).filter(message => message.role === 'user' && !message.metadata?.compaction)

@@ -175,6 +175,24 @@ test('a long chat that moves to a small model is summarised in pieces that fit',
   ).toBe(10)
 })
 
+test('a summary for a small model tells of all that a large one was told, with the built-in model in between', async () => {
+  const { client, chatWith, chats } = await connected('llama-cpp', '', {
+    '/v1/models': listOf({ id: 'large', meta: { n_ctx: 262_144 } }, { id: 'small', meta: { n_ctx: 8_192 } }),
+    '/chat/completions': answer,
+  })
+  const chat = await chatWith('large')
+  for (let turn = 1; turn <= 10; turn++) await client.say(chat, `fact-${turn} ${words(12_000)}`)
+  for (const model of ['built-in/companion', 'llama-cpp/small']) {
+    await client.open(chat, { execution_settings: { model } })
+    await client.say(chat, 'Well?')
+  }
+  const known = chats()
+    .at(-1)!
+    .text.match(/fact-\d+/g)
+  expect(new Set(known).size).toBe(10)
+  expect(deltasOf(client.frames, 'summary_message')).toHaveLength(1)
+})
+
 test('a companion knows its notes also after a summary, and what others note while it replies', async () => {
   const text = 'Ana is allergic to nuts.'
   const noting = chatStream([chatCall('call_note', 'memory_insert', { path: 'ana.md', text })], 'tool_calls')

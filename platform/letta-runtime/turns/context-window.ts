@@ -3,7 +3,7 @@ import { type Model, ModelFailure, type TooLong, type ToolDescription } from '..
 import { estimateMessages, estimateTokens, withoutSpentThoughts } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
-import { type Exchange, tellLoading, tellSummarising } from './exchange.ts'
+import { type Exchange, LATEST, tellLoading, tellSummarising } from './exchange.ts'
 import { fitMessages, LEFT_OUT_ID } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
@@ -38,6 +38,8 @@ export class ContextRoom {
   private readonly window: () => number
   private readonly log: (line: string) => void
   private readonly pause: Pause
+  /** In tokens: up to so much of the chat was read, from its end on. */
+  private reach = LATEST
   /** Instructions and tools, in tokens. */
   private fixed = 0
   /** The messages of the last request, in tokens. */
@@ -69,7 +71,10 @@ export class ContextRoom {
         throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)
       }
     }
-    const { messages, size } = this
+    const { size } = this
+    // How much it takes may turn out only now.
+    if (this.isReadInPart && this.reach < roomFor(size)) await this.readAgain(roomFor(size))
+    const { messages } = this
     const isFull = this.taken >= this.full || estimateMessages(messages) >= roomFor(size)
     return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
   }
@@ -156,6 +161,10 @@ export class ContextRoom {
     return Math.max(usable - this.fixed, usable / 2)
   }
 
+  private get isReadInPart(): boolean {
+    return estimateMessages(this.exchange.messages) >= this.reach
+  }
+
   private get messages(): StoredMessage[] {
     return this.asSent(this.exchange.messages)
   }
@@ -240,10 +249,13 @@ export class ContextRoom {
   }
 
   private async summarise(): Promise<boolean> {
-    const { exchange, log, messages } = this
-    const { store, chat, signal, start } = exchange
+    const { exchange, log, size } = this
+    const { store, chat, signal } = exchange
+    const { limits } = exchange.model
     if (Date.now() < this.pause.until) return false
-    const { size } = this
+    // A summary stands for all that came before, also for what there was no room to read.
+    if (limits && this.isReadInPart) await this.readAgain()
+    const { messages } = this
     const room = Math.max(LEAST_ROOM, Math.min(this.room, (size * FULL) / this.rate - this.fixed))
     let isLoading = false
     const loads = () => {
@@ -251,9 +263,16 @@ export class ContextRoom {
       isLoading = true
     }
     // A slow model writes for minutes.
-    if (exchange.model.limits) tellSummarising(exchange)
-    if (exchange.model.limits?.loadsFirst) loads()
-    const wish = { trigger: 'context_window', contextWindow: size, room, signal, loads, running: start } as const
+    if (limits) tellSummarising(exchange)
+    if (limits?.loadsFirst) loads()
+    const wish = {
+      trigger: 'context_window',
+      contextWindow: size,
+      room,
+      signal,
+      loads,
+      running: exchange.start,
+    } as const
     this.rateBefore = this.rate
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
       signal.throwIfAborted()
@@ -263,20 +282,23 @@ export class ContextRoom {
     })
     if (!summary) return false
     log(`The context of ${chat.conversation_id} was summarised.`)
-    await readAgain(exchange, size)
+    await this.readAgain(roomFor(size))
     for (const record of store.messageRecords(summary)) exchange.say(record)
     return true
   }
-}
 
-/** What the model may be asked with now; the running turn goes on where it began. */
-export async function readAgain(exchange: Exchange, window: number): Promise<void> {
-  const { store, chat, messages } = exchange
-  const began = messages[exchange.start]?.id
-  const now = await store.activeMessages(chat, roomFor(window))
-  messages.splice(0, messages.length, ...now)
-  exchange.start = Math.max(
-    0,
-    now.findIndex(({ id }) => id === began),
-  )
+  /** What the model may be asked with now; the running turn goes on where it began. */
+  private async readAgain(reach?: number): Promise<void> {
+    const { exchange } = this
+    const { store, chat, messages } = exchange
+    const began = messages[exchange.start]?.id
+    const now = await store.activeMessages(chat, reach)
+    this.reach = reach ?? Infinity
+    messages.length = 0
+    for (const message of now) messages.push(message)
+    exchange.start = Math.max(
+      0,
+      now.findIndex(({ id }) => id === began),
+    )
+  }
 }

@@ -7,7 +7,7 @@ import type { ImagePart, StoredMessage, TextPart } from '../store/store.ts'
 const SHORTEST = 60
 const PICTURE = 1_000
 export const LEFT_OUT_ID = 'left-out'
-const LEFT_OUT = '[Earlier messages are left out here: there is no room for them.]'
+export const LEFT_OUT = '[Earlier messages are left out here: there is no room for them.]'
 
 /** `running`: where the running turn begins. */
 export function fitMessages(messages: StoredMessage[], room: number, running: number): StoredMessage[] {
@@ -37,7 +37,7 @@ export function fitMessages(messages: StoredMessage[], room: number, running: nu
 }
 
 /** The most that one may have, when the small ones stay whole and the large ones share the rest. */
-function fairShare(sizes: number[], room: number): number {
+export function fairShare(sizes: number[], room: number): number {
   const rising = sizes.toSorted((a, b) => a - b)
   let left = room
   for (const [index, size] of rising.entries()) {

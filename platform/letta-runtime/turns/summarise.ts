@@ -7,12 +7,12 @@ import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../models/
 import { textOf, writtenAt } from '../store/message-records.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
-import { shortenedText } from './fit-messages.ts'
+import { fairShare, LEFT_OUT, shortenedText } from './fit-messages.ts'
 import { waitedForLoading } from './loading.ts'
 import { isReport } from './strangers-words.ts'
 
 const MOST_WORDS = 600
-/** A person waits for it: of more pieces than these, the oldest are left to the search. */
+/** About so many, since a person waits for it: what would take more is shortened. */
 const MOST_PIECES = 8
 /** For one piece: together they may be more than a key may use in a minute. */
 const MOST_WAITS = 3
@@ -45,10 +45,17 @@ export async function summarise(
   let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
   let room = model.contextWindow / 2
+  let isPart = false
   let began = Date.now()
   let waits = 0
-  for (let pieces = 0; lines.length > 0; ) {
-    lines = newest(lines, room, MOST_PIECES - pieces)
+  let pieces = 0
+  const shorten = () => {
+    const fitting = shortened(lines, room * Math.max(1, MOST_PIECES - pieces))
+    isPart ||= fitting.length < lines.length
+    lines = fitting
+  }
+  shorten()
+  while (lines.length > 0) {
     const count = countFitting(lines, room)
     const earlier = summary && `Earlier summary: ${shortenedText(summary, room / 3)}`
     const text = [earlier, ...lines.slice(0, count).map(line => shortenedText(line, room))].filter(Boolean).join('\n\n')
@@ -66,9 +73,10 @@ export async function summarise(
       }
       if (!(error instanceof TooLong) || room <= SMALLEST_PIECE) throw error
       room = Math.min(estimateTokens(text), room, model.contextWindow) / 2
+      shorten()
     }
   }
-  return summary
+  return isPart ? `${LEFT_OUT}\n\n${summary}` : summary
 }
 
 function lineOf(message: StoredMessage): string {
@@ -88,13 +96,12 @@ function countFitting(lines: string[], room: number): number {
   return beyond < 0 ? lines.length : Math.max(1, beyond)
 }
 
-/** As many of the last lines as make about so many pieces. */
-function newest(lines: string[], room: number, pieces: number): string[] {
-  let tokens = 0
-  const last = lines.findLastIndex(
-    line => (tokens += Math.min(estimateTokens(line), room)) > room * Math.max(1, pieces),
-  )
-  return last < 1 ? lines : ['(a part is left out here)', ...lines.slice(last + 1)]
+/** All of them, the long ones shortened, in about so many tokens. Of countless ones the oldest are left to the search. */
+function shortened(lines: string[], tokens: number): string[] {
+  const most = fairShare(lines.map(estimateTokens), tokens)
+  const short = lines.map(line => shortenedText(line, most))
+  let taken = 0
+  return short.slice(short.findLastIndex(line => (taken += estimateTokens(line)) > tokens * 1.1) + 1)
 }
 
 /** An answer far beyond what was asked is cut. */

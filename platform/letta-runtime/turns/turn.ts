@@ -2,12 +2,10 @@
 
 import { ModelFailure } from '../models/model.ts'
 import type { Runtime } from '../runtime.ts'
-import { estimateMessages } from '../store/message-size.ts'
 import { NotFound, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
-import { contextWindow, readAgain } from './context-window.ts'
 import {
   append,
   CLOSED,
@@ -70,8 +68,6 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     begun = exchange
     await askForMods(runtime, loop, turn, exchange)
     await runtime.models.refresh()
-    if (estimateMessages(messages) >= LATEST)
-      await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
     const about = { conversationId: chat.conversation_id }
     void runtime.mods.tell(agent.id, 'turn.start', about)
     await converse(exchange).finally(async () => {
