@@ -363,6 +363,27 @@ test('a queued message works in the folder that its chat has when it goes, unles
   expect(calls('sendMessage').map(([{ cwd }]) => cwd)).toEqual(['/other/computer', '/home', '/picked'])
 })
 
+test('a queued message goes to the model that its chat has when it goes, unless it was written for another', async () => {
+  const main = { id: 'main:anna', main: true } as const
+  const { get, write, emit, finish, calls } = await chatting({
+    listConversations: () => [sampleChat(main.id, { main: true, model: 'lab/old' })],
+    sendMessage: () => sampleChat(main.id, { main: true, model: 'lab/old' }),
+  })
+  get().openChat(main.id)
+  await write('one', 'two')
+  get().setModel('lab/new')
+  await write('three', 'four')
+  // In the settings, since the old one fails.
+  emit({ type: 'agent.updated', agent: sampleAgent('anna', { model: 'lab/better' }) })
+  for (let replies = 0; replies < 3; replies++) await finish(undefined, main.id)
+  expect(calls('sendMessage').map(([{ text, model }]) => [text, model])).toEqual([
+    ['one', undefined],
+    ['two', undefined],
+    ['three', 'lab/new'],
+    ['four', 'lab/old'],
+  ])
+})
+
 test('a queue that waits only on where its chat runs is looked at five times, and again after the next message', async () => {
   const { write, clock, calls, execution, sent } = await chatting()
   await execution({ requiresDestination: true })

@@ -12,10 +12,14 @@ import { sendInput } from './delivery.ts'
 import { isReady, isRecovering } from './queue-holds.ts'
 import { readSlash } from './slash-commands.ts'
 
-/** The model that was picked for a message, else the chat's own. */
-function chosenModel({ modelOverrides, models, conversations }: AppState, key: string) {
+/**
+ * The model that was picked for a message. Without one it goes with the chat's own, which may be changed while it waits; only
+ * where a message before it brings another model, it keeps the one that its composer shows.
+ */
+function chosenModel({ modelOverrides, models, conversations, chats }: AppState, key: string) {
   const picked = modelOverrides[key]
   if (picked) return sessionModel(picked, models)
+  if (!chats[key]?.queue.some(({ model }) => model)) return {}
   const chat = conversations.find(({ id }) => id === key)
   return { ...(chat?.model && { model: chat.model }), ...(chat?.effort && { reasoningEffort: chat.effort }) }
 }
