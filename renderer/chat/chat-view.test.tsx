@@ -128,6 +128,20 @@ test('a run of calls opens when a search leads to one of them', async () => {
   }
 })
 
+test('a search leads to the words, also where an account has a thought under the same id', async () => {
+  const rows: ChatRow[] = [{ kind: 'reasoning', key: 'm1:r', text: 'Hm.' }, said('m1:a', 'The kestrel')]
+  const { emit, get } = await openChat(rows)
+  act(() => emit({ type: 'settings.updated', settings: sampleSettings({ showReasoning: true }) }))
+  const outlined = () => document.querySelector('.outline-accent')?.textContent
+  for (const [kind, words] of [
+    ['assistant', 'The kestrel'],
+    ['reasoning', 'Thought'],
+  ]) {
+    await act(async () => get().openChat('c1', 'm1', { kind }))
+    expect(outlined()).toContain(words)
+  }
+})
+
 test('on a server for several people, a permission that is somebody else’s to give isn’t asked of everybody', async () => {
   const { emit, store } = await openChat([said('a', 'Go', 'user')])
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

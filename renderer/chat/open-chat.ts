@@ -26,7 +26,7 @@ export function focusedRow(state: AppState): ShownRow | undefined {
   const { focus, activeId } = state
   if (!focus || focus.conversationId !== activeId) return
   const chat = openChat(state)
-  return rowOfMessage(chat.passage ?? chat, focus.messageId)
+  return rowOfMessage(chat.passage ?? chat, focus.messageId, focus.kind)
 }
 
 /** Names the open chat of one companion. It outlasts a lost connection, and so does the place where somebody reads. */

@@ -16,7 +16,7 @@ import type { ShownWork, WorkProgress } from './long-work.ts'
 import type { Address } from './sending/delivery.ts'
 import type { AskedQuestion } from './sending/question-answers.ts'
 import type { RuntimeCommand, SlashLine } from './sending/slash-commands.ts'
-import type { AppState, QueuedMessage } from './state.ts'
+import type { AppState, FoundMessage, QueuedMessage } from './state.ts'
 
 export interface EventActions {
   /** Applies one event, pushed or made from a reply of the same kind. */
@@ -37,7 +37,7 @@ export interface StartActions {
 
 export interface SelectionActions {
   /** Null opens a new chat. */
-  openChat(conversationId: string | null, focusMessageId?: string, words?: string): void
+  openChat(conversationId: string | null, focusMessageId?: string, found?: Pick<FoundMessage, 'words' | 'kind'>): void
   /** Opens a chat under its own companion, which is selected first, and before whatever lies over the chats. */
   openChatOf(agentId: string, conversationId: string): Promise<void>
   /** Opens the chat that the finished toast names. */

@@ -147,6 +147,8 @@ export interface FoundMessage {
   messageId: string
   /** What was searched for. */
   words?: string
+  /** The kind of the row that has it: an account gives a thought and the words after it one id. */
+  kind?: string
   /** The chat has only a summary of it any more. */
   summarised?: true
 }

@@ -102,11 +102,11 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
               No messages found.
             </p>
           )}
-          {shown.map(({ messageId, conversationId, text, date }) => (
+          {shown.map(({ messageId, conversationId, role, text, date }) => (
             <button
-              key={`${conversationId} ${messageId}`}
+              key={`${conversationId} ${messageId} ${role}`}
               type="button"
-              onClick={() => openChat(conversationId, messageId, query)}
+              onClick={() => openChat(conversationId, messageId, { words: query, kind: role })}
               className="flex w-full flex-col gap-0.5 rounded-control -outline-offset-2 px-2 py-1.5 text-left transition-colors hover:bg-hover"
             >
               <span className="line-clamp-2 break-words">{text}</span>

@@ -33,8 +33,8 @@ export function selectionActions({
   }
 
   return {
-    openChat(conversationId, focusMessageId, words) {
-      const focus = conversationId && focusMessageId ? { conversationId, messageId: focusMessageId, words } : null
+    openChat(conversationId, focusMessageId, found) {
+      const focus = conversationId && focusMessageId ? { conversationId, messageId: focusMessageId, ...found } : null
       set({ activeId: conversationId, view: 'chat', focus, archivedChat: null })
       if (!conversationId) return
       get().markChatRead(conversationId)

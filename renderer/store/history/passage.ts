@@ -8,13 +8,20 @@ import type { ChatState, Passage } from '../state.ts'
 
 type Reading = Pick<HistoryPage, 'rows' | 'messageKeys' | 'nextBefore' | 'hasMore'>
 
-/** The rows that stand for a message, which a page may also have under other keys. */
-export function rowOfMessage<Row extends { key: string }>(
+/** The row that stands for a message, which a page may also have under other keys; of several, one of that kind. */
+export function rowOfMessage<Row extends { key: string; kind: string }>(
   { rows, messageKeys }: { rows: Row[]; messageKeys?: Record<string, string[]> },
   messageId: string,
+  kind?: string,
 ): Row | undefined {
   const keys = messageKeys?.[messageId] ?? []
-  return rows.find(({ key }) => key.includes(messageId) || keys.includes(key))
+  const isIts = ({ key }: Row) => key.includes(messageId) || keys.includes(key)
+  return (
+    rows.find(row => row.kind === kind && isIts(row)) ??
+    // What was sent or spoken stands in a call.
+    rows.find(row => row.kind !== 'reasoning' && isIts(row)) ??
+    rows.find(isIts)
+  )
 }
 
 /** The newest message of a passage that has rows, from which reading goes on. */
