@@ -173,6 +173,7 @@ test('a server without a model isn’t connected, and a model without tools is l
 test('a model server that refuses the key, or has no list of models, isn’t connected, and says so', async () => {
   const { client, url } = await connected('openai-compatible', '', {
     '/google/v1/models': () => json([{ error: { code: 400, message: 'API key not valid.' } }], 400),
+    '/litellm/v1/models': () => refusal(400, 'No connected db.', { type: 'no_db_connection' }),
     '/page/v1/models': () => ({ body: '<!doctype html><title>Fast models</title>' }),
     '/lost/v1/models': () => refusal(404, 'Unknown request URL'),
     '/lost/models': () => refusal(404, 'Unknown request URL'),
@@ -185,6 +186,7 @@ test('a model server that refuses the key, or has no list of models, isn’t con
     ['wrong', url, 'The model server refused that key'],
     ['wrong', 'https://api.groq.com/openai/v1', 'refused that key'],
     ['wrong', `${url}/google`, 'refused that key'],
+    ['wrong', `${url}/litellm`, 'refused that key'],
     ['“quoted”', url, 'characters that no key has'],
     [KEY, `${url}/page`, 'has no list of models at'],
     [KEY, `${url}/lost`, 'has no list of models at'],
