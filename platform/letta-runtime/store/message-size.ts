@@ -1,5 +1,5 @@
 // How much of a model's context messages take, and how much of a long chat is worth reading for it.
-import type { StoredMessage } from './store.ts'
+import type { AssistantMessage, StoredMessage } from './store.ts'
 
 /** A rough count: four bytes are about one token, in scripts other than the Latin one too. */
 export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
@@ -26,13 +26,16 @@ export function estimateMessages(messages: StoredMessage[]): number {
   return tokens
 }
 
+export function withoutThoughts(message: AssistantMessage): AssistantMessage {
+  const content = message.content.filter(({ type }) => type !== 'thinking')
+  return content.length < message.content.length ? { ...message, content } : message
+}
+
 /** Without what led to an answer and to no call: only with a call a model may need its thoughts again. */
-export const withoutSpentThoughts = (messages: StoredMessage[]): StoredMessage[] =>
-  messages.map(message => {
-    if (message.role !== 'assistant' || message.content.some(({ type }) => type === 'toolCall')) return message
-    const content = message.content.filter(({ type }) => type !== 'thinking')
-    return content.length < message.content.length ? { ...message, content } : message
-  })
+export const withoutSpentThoughts = (message: StoredMessage): StoredMessage =>
+  message.role !== 'assistant' || message.content.some(({ type }) => type === 'toolCall')
+    ? message
+    : withoutThoughts(message)
 
 const LONG_MESSAGE = 1_000
 
@@ -58,7 +61,7 @@ export class ContextReader {
     else if (!this.isFull) {
       this.#messages.push(message)
       // Many a model doesn't get its earlier thoughts, and they are several times as long as its answers.
-      const size = estimateMessages(withoutSpentThoughts([message]))
+      const size = estimateMessages([withoutSpentThoughts(message)])
       // A huge message goes to the model shortened, and must not hide those before it.
       this.#tokens += Math.min(size, Math.max(this.#room / 4, LONG_MESSAGE))
     }

@@ -22,12 +22,6 @@ export interface Wish {
   running?: number
 }
 
-/**
- * So much of a chat is worth reading, in tokens: what is older fits into no question to the model. A chat of which this
- * much was read has to give way to a summary.
- */
-export const roomFor = (contextWindow: number) => contextWindow * 1.5
-
 /** Gives the summary message, or null when there is nothing worth summarising. */
 export async function compact(
   store: Store,

@@ -142,9 +142,11 @@ function counting(asked: Asked): Reply {
 }
 
 test('a short chat stays word for word however often it goes from a large model to a small one and back', async () => {
+  const thinking = chatStream([{ reasoning: words(6_000) }, chatCall('call_look', 'LS', {})], 'tool_calls')
+  const answers = [thinking]
   const { client, chatWith, chats } = await connected('llama-cpp', '', {
     '/v1/models': listOf({ id: 'large', meta: { n_ctx: 131_072 } }, { id: 'small', meta: { n_ctx: 4_096 } }),
-    '/chat/completions': counting,
+    '/chat/completions': asked => answers.shift() ?? counting(asked),
   })
   const chat = await chatWith('large')
   await client.request('agent_update', { agent_id: chat.agent_id, body: { system: `I am Fern.\n\n${words(6_500)}` } })
@@ -152,7 +154,7 @@ test('a short chat stays word for word however often it goes from a large model 
     await client.open(chat, { execution_settings: { model: `llama-cpp/${model}` } })
     await client.say(chat, 'My dog is called Bello.')
   }
-  const [large, small] = chats().map(tokensOf) as [number, number]
+  const [large, , small] = chats().map(tokensOf) as [number, number, number]
   expect(large).toBeGreaterThan(4_096)
   expect(small).toBeLessThan(3_000)
   expect(deltasOf(client.frames, 'summary_message')).toEqual([])

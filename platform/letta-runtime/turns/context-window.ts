@@ -1,8 +1,8 @@
 // How much of a chat its model reads, and what happens when that is nearly full.
 import { type Model, ModelFailure, type TooLong, type ToolDescription } from '../models/model.ts'
-import { estimateMessages, estimateTokens, withoutSpentThoughts } from '../store/message-size.ts'
+import { estimateMessages, estimateTokens, withoutSpentThoughts, withoutThoughts } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
-import { compact, roomFor } from './compaction.ts'
+import { compact } from './compaction.ts'
 import { type Exchange, LATEST, tellLoading, tellSummarising } from './exchange.ts'
 import { fitMessages, LEFT_OUT_ID } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
@@ -38,8 +38,8 @@ export class ContextRoom {
   private readonly window: () => number
   private readonly log: (line: string) => void
   private readonly pause: Pause
-  /** In tokens: up to so much of the chat was read, from its end on. */
-  private reach = LATEST
+  /** Whether the exchange has all active messages, and not only the latest. */
+  private isWhole = false
   /** Instructions and tools, in tokens. */
   private fixed = 0
   /** The messages of the last request, in tokens. */
@@ -71,12 +71,10 @@ export class ContextRoom {
         throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)
       }
     }
-    const { size } = this
-    // How much it takes may turn out only now.
-    if (this.isReadInPart && this.reach < roomFor(size)) await this.readAgain(roomFor(size))
-    const { messages } = this
-    const isFull = this.taken >= this.full || estimateMessages(messages) >= roomFor(size)
-    return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
+    // What a language model doesn't read word for word belongs into a summary.
+    if (model.limits && !this.isWhole && estimateMessages(this.exchange.messages) >= LATEST) await this.readAgain()
+    const isFull = this.taken >= this.full || estimateMessages(this.messages) > this.room
+    return isFull && (await this.summarise())
   }
 
   /** Scripts call whatever there is. */
@@ -161,16 +159,18 @@ export class ContextRoom {
     return Math.max(usable - this.fixed, usable / 2)
   }
 
-  private get isReadInPart(): boolean {
-    return estimateMessages(this.exchange.messages) >= this.reach
-  }
-
   private get messages(): StoredMessage[] {
     return this.asSent(this.exchange.messages)
   }
 
   private asSent(messages: StoredMessage[]): StoredMessage[] {
-    return this.exchange.model.limits?.dropsThoughts ? withoutSpentThoughts(messages) : messages
+    const { provider, name, limits } = this.exchange.model
+    return messages.map(message => {
+      // No model gets another one's thoughts.
+      const isOthers = message.role === 'assistant' && (message.provider !== provider || message.model !== name)
+      if (isOthers) return withoutThoughts(message)
+      return limits?.dropsThoughts ? withoutSpentThoughts(message) : message
+    })
   }
 
   /** In tokens: another answer, with thoughts as long as any before, still has its room. */
@@ -249,13 +249,10 @@ export class ContextRoom {
   }
 
   private async summarise(): Promise<boolean> {
-    const { exchange, log, size } = this
+    const { exchange, log, messages, size } = this
     const { store, chat, signal } = exchange
     const { limits } = exchange.model
     if (Date.now() < this.pause.until) return false
-    // A summary stands for all that came before, also for what there was no room to read.
-    if (limits && this.isReadInPart) await this.readAgain()
-    const { messages } = this
     const room = Math.max(LEAST_ROOM, Math.min(this.room, (size * FULL) / this.rate - this.fixed))
     let isLoading = false
     const loads = () => {
@@ -282,18 +279,18 @@ export class ContextRoom {
     })
     if (!summary) return false
     log(`The context of ${chat.conversation_id} was summarised.`)
-    await this.readAgain(roomFor(size))
+    await this.readAgain()
     for (const record of store.messageRecords(summary)) exchange.say(record)
     return true
   }
 
   /** What the model may be asked with now; the running turn goes on where it began. */
-  private async readAgain(reach?: number): Promise<void> {
+  private async readAgain(): Promise<void> {
     const { exchange } = this
     const { store, chat, messages } = exchange
     const began = messages[exchange.start]?.id
-    const now = await store.activeMessages(chat, reach)
-    this.reach = reach ?? Infinity
+    const now = await store.activeMessages(chat)
+    this.isWhole = true
     messages.length = 0
     for (const message of now) messages.push(message)
     exchange.start = Math.max(
