@@ -156,7 +156,9 @@ function CompanionRow({ agent, current, onChoose }: CompanionRowProps) {
         <span className="w-4 shrink-0">{current && <CheckIcon className="text-accent" />}</span>
         <Avatar name={agent.name} src={picture} px={24} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate">{agent.name}</span>
+          <span className="block truncate" title={agent.name}>
+            {agent.name}
+          </span>
           <span className="block truncate text-quiet text-xs">{model}</span>
         </span>
       </button>
