@@ -12,6 +12,9 @@ export const lookalikes = (character: string): string[] => [
 /** Two texts that look the same have the same. */
 export const looksOf = (text: string) => text.normalize().replace(/\P{L}/gu, character => lookalikes(character)[0]!)
 
+/** Also where only the case of their letters differs: as names of files these are one on many disks. */
+export const looksAlike = (one: string, other: string) => looksOf(one).toLowerCase() === looksOf(other).toLowerCase()
+
 export const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 /** The others, and letters of several parts. */

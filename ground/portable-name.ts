@@ -5,7 +5,7 @@ export const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i
 export const portableName = (name: string) =>
   name
     // Mostly the end of a question.
-    .replace(/(?<=.)["*:<>?|\0-\x1f]+(?=\.\w+$)/, '')
-    .replace(/["*:<>?|\0-\x1f]+/g, '-')
+    .replace(/(?<=.)["*:<>?|\\\0-\x1f]+(?=\.\w+$)/, '')
+    .replace(/["*:<>?|\\\0-\x1f]+/g, '-')
     .replace(/(?<=[^. ])[. ]+$/, '')
     .replace(DEVICE_NAME, '$&-')

@@ -281,6 +281,8 @@ test('a new file in a memory has a name that a backup can hold', async () => {
   const { cwd, run } = folder({ '.letta/memory/old?.md': '' })
   const write = (file_path: string) => run('Write', { file_path, content: 'x' })
   await expect(write('.letta/memory/talks/At 10:30.md')).rejects.toThrow('/memory/talks/At 10-30.md.')
+  // Nor both of these.
+  if (process.platform === 'linux') await expect(write('.letta/memory/OLD?.md')).rejects.toThrow('/memory/old?.md.')
   expect(readdirSync(join(cwd, '.letta/memory'))).toEqual(['old?.md'])
   expect(await write('.letta/memory/old?.md')).toContain('Wrote 1')
   expect(await write('At 10:30.md')).toContain('Wrote 1')

@@ -4,10 +4,10 @@ import type { FileHandle } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import type { PdfText } from '../../../ground/pdf-text.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
-import { portableName } from '../../../ground/portable-name.ts'
 import { inThread } from '../system/in-thread.ts'
 import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
+import { asKept } from './memory.ts'
 import { isInside, pathFrom, realPath } from './places.ts'
 import { type FileMark, LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
 import { piecesOf, readPage } from './read-page.ts'
@@ -157,14 +157,14 @@ const write: Tool = {
   },
 }
 
-/** One such file in a memory would stop every backup of its companion. */
+/** A file that no backup can hold, or not beside another, would stop every backup of its companion. */
 function refuseUnheld(path: string, { memory }: ToolContext): void {
   const folder = realPath(memory.folder)
   if (!isInside(folder, path)) return
-  const name = relative(folder, path)
-  const portable = name.split(sep).map(portableName).join(sep)
-  if (name !== portable)
-    throw new Error(`No backup can hold a file of this name in your memory. Call it ${join(folder, portable)}.`)
+  const name = relative(folder, path).split(sep).join('/')
+  const kept = asKept(name, memory)
+  if (name !== kept)
+    throw new Error(`No backup can hold a file of this name in your memory. Call it ${join(folder, kept)}.`)
 }
 
 /** Only what is committed there gets to an account and its other computers. */

@@ -1,7 +1,7 @@
 // Links to folders, which no search follows. The search program names linked files, but not these.
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { looksOf } from '../../../ground/lookalikes.ts'
+import { looksAlike } from '../../../ground/lookalikes.ts'
 import { takingTurns } from '../store/taking-turns.ts'
 import type { Search } from './search-program.ts'
 
@@ -45,8 +45,6 @@ async function entriesOf(folder: string, place: string) {
   const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => [])
   return entries.map(entry => ({ path: join(place, entry.name), entry }))
 }
-
-const looksAlike = (one: string, other: string) => looksOf(one).toLowerCase() === looksOf(other).toLowerCase()
 
 /** By the folders that the pattern names without a doubt. */
 function isOnTheWay(path: string, pattern: string): boolean {

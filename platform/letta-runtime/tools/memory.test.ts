@@ -254,6 +254,10 @@ test('a text that brings its own front matter gets no second one', async () => {
   expect(await insert('leo.md', '---\ndescription: $& more\n---\nLeo.')).toBe(
     '---\nname: leo\ndescription: $& more\n---\nLeo.\n',
   )
+  // As other programs' templates leave it.
+  expect(await insert('mia.md', '---\nname: Mia\ndescription: ""\n---\nMia.', 'A friend')).toBe(
+    '---\ndescription: A friend\nname: Mia\n---\nMia.\n',
+  )
   expect(await insert('skills/tea/run.py', 'print(1)')).toBe('print(1)\n')
   expect(await insert('skills/tea/SKILL.md', 'Boil water.', 'When tea is wanted')).toMatch(/^---\nname: tea\n/)
 })

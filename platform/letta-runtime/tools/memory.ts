@@ -2,7 +2,8 @@
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { namesIn } from '../../../ground/as-on-disk.ts'
-import { looksOf } from '../../../ground/lookalikes.ts'
+import { looksAlike } from '../../../ground/lookalikes.ts'
+import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
@@ -157,7 +158,7 @@ const insert: Tool = {
     const body = front?.body ?? added
     if (old !== null) return await save(file, `${old.trimEnd()}\n${body}\n`, old, input, context)
     const description = optional(input, 'description') ?? body
-    const content = isNote && !isIndex(file) ? withFields(file, added, description) : body
+    const content = isNote && !isIndex(file) ? withFields(file, added, beginningOf(description)) : body
     return await save(file, `${content}\n`, null, input, context)
   },
 }
@@ -242,6 +243,8 @@ export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): s
   const isWhole = isAbsolute(given) && isInside(memory.folder, given)
   const inside = isWhole ? relative(memory.folder, given).split(sep).join('/') : given
   const file = inside.replace(/^(?:\.?[\\/])+/, '').replace(/\/$/, '/MEMORY.md') || 'MEMORY.md'
+  // Not a path in memory, which is said later.
+  if (/\\|^[a-z]:/i.test(file)) return file
   if (hasOwnEnding(file)) return asKept(file, memory)
   const kept = asKept(file, memory)
   try {
@@ -255,14 +258,11 @@ export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): s
  * "People/Ana.md" is people/ana.md: on many disks they are one file, and a second one would be lost there. A new file
  * has a name that all of them can hold: one "Why?.md" would stop every backup.
  */
-function asKept(file: string, { folder }: Memory): string {
-  // Not a path in memory, which is said later.
-  if (/\\|^[a-z]:/i.test(file)) return file
-  const looks = (name: string) => looksOf(name).toLowerCase()
+export function asKept(file: string, { folder }: Pick<Memory, 'folder'>): string {
   let kept = ''
   for (const name of file.split('/')) {
     const names = namesIn(join(folder, kept))
-    const like = (wanted: string) => names.find(other => looks(other) === looks(wanted))
+    const like = (wanted: string) => names.find(other => looksAlike(other, wanted))
     const portable = portableName(name)
     kept += `${kept && '/'}${names.includes(name) ? name : (like(name) ?? like(portable) ?? portable)}`
   }
@@ -287,7 +287,7 @@ function frontOf(text: string): FrontMatter | null {
 /** Prompts show notes without it, and so they are written anew. */
 function withFront(file: string, text: string, old: string | null): string {
   if (kindOf(file) !== 'markdown' || isIndex(file) || frontOf(text)) return text
-  if (old === null) return withFields(file, text, text)
+  if (old === null) return withFields(file, text, beginningOf(text))
   const front = frontOf(old)
   return front ? old.slice(0, old.length - front.body.length) + text : text
 }
@@ -319,16 +319,6 @@ function givenDescription(file: string, text: string): string {
   const front = kindOf(file) === 'markdown' && file.includes('/') ? frontOf(text) : null
   const about = front?.fields.description
   return about && !isBeginning(about, front) ? ` Its description is still “${about}”.` : ''
-}
-
-/** Those that the text has by itself stay as they are. */
-function withFields(file: string, text: string, description: string): string {
-  const [name, folder = ''] = file.replace(/\.md$/i, '').split('/').reverse()
-  const fields = { name: name === 'SKILL' ? folder : name, description: beginningOf(description) }
-  const front = frontOf(text)
-  const missing = Object.entries(fields).filter(([field]) => !front?.fields[field])
-  const lines = missing.map(([field, value]) => `${field}: ${value}\n`).join('')
-  return front ? text.replace('\n', () => `\n${lines}`) : `---\n${lines}---\n\n${text}`
 }
 
 const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext) =>

@@ -1,5 +1,7 @@
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
+import { looksAlike } from '../../../ground/lookalikes.ts'
+import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { portableName } from '../../../ground/portable-name.ts'
 
@@ -22,21 +24,11 @@ export function newFilePath(raw: string): string {
 }
 
 /** A path that this computer may take for the same file. */
-export const clashingPath = (paths: string[], path: string) =>
-  paths.find(existing => existing.toLowerCase() === path.toLowerCase())
-
-/** The fields that a pasted note brings; a line of dashes alone is none. */
-const OWN_HEADER = /^---[ \t]*\r?\n([\s\S]*?\n)---[ \t]*(?:\r?\n|$)/
+export const clashingPath = (paths: string[], path: string) => paths.find(existing => looksAlike(existing, path))
 
 /** The text of a new file, with the front matter by which a companion knows when to read it. */
-export function withHeader(path: string, description: string, body: string): string {
-  if (isIndexFile(path)) return body
-  const own = [...(OWN_HEADER.exec(body)?.[1] ?? '').matchAll(/^([\w-]+):/gm)].map(([, field]) => field!.toLowerCase())
-  const name = fileName(path).replace(/\.[^.]*$/, '')
-  const missing = Object.entries({ name, description: oneLine(description) }).filter(([field]) => !own.includes(field))
-  const header = ['---', ...missing.map(([field, value]) => `${field}: ${value}`)].join('\n')
-  return own.length > 0 ? body.replace('---', () => header) : `${header}\n---\n\n${body}`
-}
+export const withHeader = (path: string, description: string, body: string) =>
+  isIndexFile(path) ? body : withFields(path, body, oneLine(description))
 
 /** Versions travel as text, so only such a file can be given an older one. */
 export const isText = ({ kind, content }: MemoryFile) => kind === 'markdown' || (kind !== 'image' && content !== '')
