@@ -29,7 +29,6 @@ import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
 import { Repeats } from './repeats.ts'
-import { NOT_WANTED } from './strangers-words.ts'
 
 const MAX_TRIES = 4
 const MAX_STEPS = 300
@@ -243,10 +242,10 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
 }
 
-/** For a turn that somebody stopped: with the next message the model would else take up again what is no longer wanted. */
-export function closeStopped(messages: StoredMessage[], store: Store): StoredMessage[] {
+/** `why` nothing more comes of it: with the next message the model would else take up again what is no longer wanted. */
+export function leaveAtThat(messages: StoredMessage[], store: Store, why: string): StoredMessage[] {
   if (!isUnanswered(messages)) return []
-  return [{ id: store.newMessageId(), role: 'user', content: NOT_WANTED, timestamp: Date.now() }]
+  return [{ id: store.newMessageId(), role: 'user', content: why, timestamp: Date.now() }]
 }
 
 function isUnanswered(messages: StoredMessage[]): boolean {

@@ -25,8 +25,12 @@ export const NOTES_CLOSED =
 export const NOT_WANTED =
   '<system-reminder>The reply to this was stopped on purpose. Go by what is written next.</system-reminder>'
 
+/** Stands behind what a schedule or the application had asked, when its turn failed. */
+export const NOT_AWAITED =
+  '<system-reminder>This had come by itself and got no answer. Nobody waits for one any more. Go by what is written next.</system-reminder>'
+
 /** It belongs to the message before it. */
-export const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED].includes(plainText(message))
+export const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED, NOT_AWAITED].includes(plainText(message))
 
 /** What the runtime itself says: no message of the person or of anybody else. */
 export const isReport = (message: StoredMessage) =>

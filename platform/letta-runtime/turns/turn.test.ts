@@ -285,6 +285,21 @@ test('a model is told what was stopped before its answer, so that it leaves it a
   expect(read).toMatch(/Write to everybody\..*on purpose.*Delete the drafts\..*on purpose.*Hello$/s)
 })
 
+test('what came by itself and failed isn’t done with the person’s next message, as their own question is', async () => {
+  const answers = ['', '', '', '']
+  const { url, asked } = await startModelServer(() => answers.shift() ?? 'Hello.')
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
+  const payload = { kind: 'message', content: 'Ask about the exam.', otid: 'begun', unasked: true }
+  await client.request('input', { runtime: chat, payload })
+  await ended(client)
+  await client.say(chat, 'When do we sow?')
+  await client.say(chat, 'Hello')
+  const read = String(asked.at(-1)!.messages.at(-1)!.content)
+  expect(read).toMatch(/about the exam\..*<system-reminder>This had come by itself.*sow\?(?!.*reminder).*Hello$/s)
+})
+
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {
   const server = await TestServer.start()
   const client = await server.connect()

@@ -10,16 +10,16 @@ import {
   append,
   CLOSED,
   closeOpenCalls,
-  closeStopped,
   closeUnanswered,
   converse,
   type Exchange,
   LATEST,
+  leaveAtThat,
 } from './exchange.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
 import { rightsOf } from './rights.ts'
-import { tellingOfQuestion } from './strangers-words.ts'
+import { NOT_AWAITED, NOT_WANTED, tellingOfQuestion } from './strangers-words.ts'
 import { subagentTool } from './subagents.ts'
 
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
@@ -82,9 +82,15 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
       append(begun, ending(begun.messages), true).catch(failure =>
         runtime.log(`That could not be noted in the chat: ${failureText(failure)}`),
       )
-    const closeOff = (why: string) => note(messages => closeUnanswered(messages, store, why))
+    const closeOff = (why: string) =>
+      note(messages => [
+        ...closeUnanswered(messages, store, why),
+        ...(turn.input.scheduled === undefined ? [] : leaveAtThat(messages, store, NOT_AWAITED)),
+      ])
     if (signal.aborted) {
-      await (signal.reason === CLOSED ? closeOff(CLOSED.message) : note(messages => closeStopped(messages, store)))
+      await (signal.reason === CLOSED
+        ? closeOff(CLOSED.message)
+        : note(messages => leaveAtThat(messages, store, NOT_WANTED)))
       return { stopReason: 'cancelled' }
     }
     const message = failureText(error)
