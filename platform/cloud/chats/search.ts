@@ -1,13 +1,12 @@
 // Search through everything that an agent ever wrote or read, summarised messages included.
 import { type Look, matchFor } from '../../../ground/search-words.ts'
+import { searchShare } from '../../letta-runtime/store/message-records.ts'
 import type { Agent } from './agents.ts'
 import { type MessageRecord, messageRecords } from './messages.ts'
 
 export type Hit = MessageRecord & { conversation_id: string }
 
-const SAID = ['user_message', 'assistant_message']
-
-/** The records that answer the query best, the newest first among equals. What wasn't said counts half. */
+/** The records that answer the query best, the newest first among equals. */
 export function searchMessages(agent: Agent, query: string, limit: number): Hit[] {
   const match = matchFor(query)
   const hits: { hit: Hit; look: Look }[] = []
@@ -23,7 +22,7 @@ export function searchMessages(agent: Agent, query: string, limit: number): Hit[
     }
   }
   return hits
-    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) / (SAID.includes(hit.message_type) ? 1 : 2) }))
+    .map(({ hit, look }) => ({ hit, weight: match.weigh(look) * searchShare(hit) }))
     .sort((a, b) => b.weight - a.weight || (a.hit.date < b.hit.date ? 1 : -1))
     .slice(0, limit)
     .map(({ hit }) => hit)

@@ -2,6 +2,7 @@
 import { matchFor } from '../../../ground/search-words.ts'
 import type { CommandLine } from '../command-line.ts'
 import { accountAccess, connectionOf, openStore } from '../open-store.ts'
+import { isSaid } from '../store/message-records.ts'
 import { searchedText } from '../store/message-search.ts'
 import type { SearchHit } from '../store/store.ts'
 
@@ -18,10 +19,11 @@ export async function searchMessages({ backend, options }: CommandLine, env: Nod
     log,
   })
   const hits = await store.searchMessages(agent, query, Number(options.limit) || 30)
-  // A person who sees what they wrote has found it; what only comes near would be in the way.
+  // A person who sees what was said has found it; what only comes near would be in the way. A thought of it isn't enough:
+  // they may not see those.
   const { isWhole } = matchFor(query)
   const whole = hits.filter(hit => isWhole(searchedText(hit)))
-  const found = (whole.length > 0 ? whole : hits).map(withoutPictures)
+  const found = (whole.some(isSaid) ? whole : hits).map(withoutPictures)
   await new Promise(written => process.stdout.write(`${JSON.stringify(found)}\n`, written))
   await store.close()
 }

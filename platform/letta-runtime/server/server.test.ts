@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { eventually } from '../../eventually.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { program, start, TestServer, textOf } from '../server.fixture.ts'
+import { answered, openStore, said } from '../store/store.fixture.ts'
 
 test('a chat is answered, and everything is there again after a restart', async () => {
   const server = await TestServer.start()
@@ -69,35 +70,42 @@ test('a chat that nobody has opened is idle, and asking writes nothing', async (
   expect(existsSync(join(server.home, '.letta', 'lc-local-backend', 'conversations'))).toBe(false)
 })
 
+/** What the search prints. */
+async function searched(home: string, agentId: string, query: string): Promise<string> {
+  const options = ['--query', query, '--agent', agentId, '--limit', '30']
+  const search = start(home, ['--backend', 'local', 'messages', 'search', ...options])
+  let output = ''
+  search.stdout!.on('data', data => {
+    output += data
+  })
+  expect(await once(search, 'exit')).toEqual([0, null])
+  return output
+}
+
 test('the search finds what was said, from a process of its own', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
   const chat = await client.newChat()
   const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'iVBORw0KGgo=' } }
   await client.say(chat, [{ type: 'text', text: 'Is this the boathouse?\n!say In the boathouse.' }, picture])
-  const search = start(server.home, [
-    '--backend',
-    'local',
-    'messages',
-    'search',
-    '--query',
-    'boathouse',
-    '--agent',
-    chat.agent_id,
-    '--limit',
-    '30',
-  ])
-  let output = ''
-  search.stdout!.on('data', data => {
-    output += data
-  })
-  expect(await once(search, 'exit')).toEqual([0, null])
+  const output = await searched(server.home, chat.agent_id, 'boathouse')
   expect(JSON.parse(output)).toContainEqual(
     expect.objectContaining({ message_type: 'assistant_message', content: 'In the boathouse.' }),
   )
   // Whoever reads this takes no more than 20 MB.
   expect(output).toContain('Is this the boathouse?')
   expect(output).not.toContain('iVBOR')
+})
+
+test('what was said is found also where only the thoughts about it have the very word', async () => {
+  const home = temporaryFolder()
+  const store = openStore(join(home, '.letta'))
+  const { id } = await store.createAgent({ name: 'Ana' })
+  const thoughts = Array.from({ length: 40 }, (_, index) =>
+    answered(`t${index}`, [{ type: 'thinking', thinking: 'They went sailing.' }]),
+  )
+  await store.appendMessages({ agent_id: id, conversation_id: 'default' }, [said('m', 'We sailed'), ...thoughts])
+  expect(JSON.parse(await searched(home, id, 'sailing'))[0]).toMatchObject({ content: 'We sailed' })
 })
 
 test('a sign-in shows a link and a code, and its connection is there for the running server', async () => {

@@ -3,6 +3,15 @@ import type { MessageRecord, StoredMessage, TextPart, ToolCallPart } from './sto
 export const INCOMPLETE = '\n\n*(This answer is incomplete.)*'
 const UNANSWERED = '*(No answer came.)*'
 
+/** Not thought, and not given to a tool or by one. */
+export const isSaid = ({ message_type }: MessageRecord) => ['user_message', 'assistant_message'].includes(message_type)
+
+/**
+ * How much of a match in it counts. The thoughts of one long piece of work would push out what was said, also where that
+ * has the words in another form, which counts half.
+ */
+export const searchShare = (record: MessageRecord) => (isSaid(record) ? 1 : 1 / 3)
+
 /** A message from Telegram or Discord may have waited there for hours. */
 export const writtenAt = ({ metadata, timestamp }: StoredMessage) => Date.parse(metadata?.created_at ?? '') || timestamp
 

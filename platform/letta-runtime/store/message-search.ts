@@ -7,7 +7,7 @@ import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
-import { messageRecords, textOf } from './message-records.ts'
+import { isSaid, messageRecords, searchShare, textOf } from './message-records.ts'
 import type { MessageRecord, SearchHit, StoredMessage } from './store.ts'
 
 /** Most chats are short: one after another, years of them would take seconds of waiting for the disk. */
@@ -18,12 +18,9 @@ interface Found {
   hit: SearchHit
 }
 
-const isThought = ({ message_type }: MessageRecord) => message_type === 'reasoning_message'
-
-/** The thoughts of one long piece of work would push out what was said, so they count half. */
 const bestOf = (found: Found[], match: Match, limit: number): Found[] =>
   found
-    .map(one => ({ one, weight: match.weigh(one.look) / (isThought(one.hit) ? 2 : 1), date: one.hit.date }))
+    .map(one => ({ one, weight: match.weigh(one.look) * searchShare(one.hit), date: one.hit.date }))
     .sort((a, b) => b.weight - a.weight || (a.date < b.date ? 1 : a.date > b.date ? -1 : 0))
     .slice(0, limit)
     .map(({ one }) => one)
@@ -56,7 +53,7 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
       const hit: SearchHit = { ...record, conversation_id: chat.id }
       best.push({ look, hit })
       answers.push(hit)
-      if (look.isWordForWord && !isThought(hit)) full++
+      if (look.isWordForWord && isSaid(hit)) full++
     }
     const sender = askedBy(entry.message)
     if (sender !== null) {
