@@ -67,6 +67,10 @@ export const roomOf = (guest: Guest | undefined, conversationId: string): Room |
 /** In a group or a server that leads there, the main chat is shared. */
 export const isDirect = (guest: Guest | undefined) => guest?.origin.chatType === 'direct'
 
+/** For a model whose summary of the main chat isn't for a stranger, though it stands for what they wrote. */
+const SUMMARISED =
+  '<system-reminder>What this sender may have written earlier isn’t before you any more; conversation_search finds it.</system-reminder>'
+
 /** `start`: where the running turn begins, which may answer a report of the room's own helper. */
 export function ofRoom(messages: StoredMessage[], start: number, room: Room) {
   let isOwn = false
@@ -78,9 +82,12 @@ export function ofRoom(messages: StoredMessage[], start: number, room: Room) {
     }
     return isOwn
   })
+  const earlier = messages
+    .filter(message => message.metadata?.compaction && holdsStrangers(message))
+    .map(({ id, timestamp }): UserMessage => ({ id, role: 'user', content: SUMMARISED, timestamp }))
   return {
-    messages: messages.filter((_, index) => isKept[index]),
-    start: isKept.slice(0, start).filter(Boolean).length,
+    messages: [...earlier, ...messages.filter((_, index) => isKept[index])],
+    start: earlier.length + isKept.slice(0, start).filter(Boolean).length,
   }
 }
 
