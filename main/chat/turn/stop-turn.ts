@@ -87,7 +87,9 @@ export async function stopBeforeRemoval(road: MessageRoad, chatId: string): Prom
     const turn = road.live.turns.get(chatId)
     if (!turn) return
     turn.stopped = true
-    if (turn.handoffBlocked) road.execution.letGo(turn)
-    else turn.finish()
+    if (turn.handoffBlocked) return road.execution.letGo(turn)
+    // Where its chat is moving, the runtime would go on to its end.
+    await turn.session.abort().catch(() => {})
+    turn.finish()
   }
 }

@@ -89,6 +89,17 @@ test('a running chat moves when its reply is done, and its approvals and Stop mo
   expect([eventsOf('turn.started').length, eventsOf('approval.requested').length]).toEqual([7, 3])
 })
 
+test('a reply ends with its chat, also while that moves', async () => {
+  const { agentId, chatId, send, road, said, move, computer, reaches, passUntil } = await placesFixture()
+  const desk = await computer()
+  sent(await send(agentId, '!say Half\n!silent'))
+  await passUntil(() => expect(said()).toEqual(['Half']), 50)
+  await move(desk.placeId)
+  await stopBeforeRemoval(road, chatId)
+  // Nothing holds it back any more.
+  await reaches('attached')
+})
+
 test('a helper’s question outlives its reply also where the chat has moved', async () => {
   const { agentId, chatId, say, live, eventsOf, allow, asked, hold } = await moved()
   const task = { description: 'Look', prompt: '!call Bash {"command":"touch here"}', run_in_background: true }
