@@ -29,7 +29,7 @@ export const NOT_WANTED =
 export const NOT_AWAITED =
   '<system-reminder>This had come by itself and got no answer. Nobody waits for one any more. Go by what is written next.</system-reminder>'
 
-/** It belongs to the message before it. */
+/** It belongs to the message before it. Chats keep it as it was written: if one is reworded, its old text stays in this list. */
 export const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED, NOT_AWAITED].includes(plainText(message))
 
 /** What the runtime itself says: no message of the person or of anybody else. */

@@ -44,7 +44,7 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     const agent = await store.retrieveAgent(chat.agent_id)
     if (!turn.input.limits) await runtime.mods.wake(agent.id)
     const conversation = await store.retrieveConversation(chat)
-    // Its model says how much of a longer chat is needed, but the message is stored first.
+    // The rest of a longer chat is read once its model is known. The message is stored first.
     const messages = await store.activeMessages(chat, LATEST)
     const place = {
       chat,
