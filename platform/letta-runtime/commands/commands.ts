@@ -12,8 +12,6 @@ import { dreamNow } from '../turns/dream.ts'
 import { chosenModel } from '../turns/new-exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 
-export const SUPPORTED_COMMANDS = ['doctor', 'dream', 'compact', 'init', 'reload']
-
 interface Call {
   runtime: Runtime
   loop: ChatLoop
@@ -52,6 +50,8 @@ const COMMANDS: Record<string, (call: Call) => Promise<Result> | Result> = {
       : `${loaded} ${problems} ${problems === 1 ? 'problem' : 'problems'}: see the mods’ diagnostics.`
   },
 }
+
+export const SUPPORTED_COMMANDS = Object.keys(COMMANDS)
 
 async function compactNow({ runtime, loop }: Call): Promise<string> {
   const { store } = runtime
