@@ -168,6 +168,16 @@ test('a check-in that finds no network waits for it', async () => {
   expect((await room.view()).items).toMatchObject([{ dispatch: 'delivered', attemptCount: 1 }])
 })
 
+test('a companion that has nothing to ask about leaves a check-in without a word, and that is no failure', async () => {
+  const room = await roomFixture()
+  await playModel(room, () => '<think>They told me already.</think>')
+  await room.switchOn()
+  await room.keepDue('The interview')
+  await room.intentions.tickIntentions()
+  expect(room.eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: room.main }])
+  expect(JSON.stringify((await loadHistory(room.live, room.main, 10)).rows)).not.toMatch(/No answer came|reminder/)
+})
+
 test('a check-in waits while a schedule has the companion at work', async () => {
   const room = await roomFixture()
   const { live, intentions, wren, view } = room

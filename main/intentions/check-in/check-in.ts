@@ -155,7 +155,8 @@ class CheckIn {
     await session.ready()
     await this.#recordPlace(session)
     this.#assertMaySend()
-    await session.send(controllerPrompt(this.#claim, live.clock.now()), { otid: this.#claim.otid, unasked: true })
+    const how = { otid: this.#claim.otid, unasked: true, optional: true }
+    await session.send(controllerPrompt(this.#claim, live.clock.now()), how)
     const result = await this.#read(session)
     signal.throwIfAborted()
     if (!result?.success) throw new Error('No successful terminal result; delivery remains uncertain.')

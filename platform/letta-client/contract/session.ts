@@ -92,6 +92,8 @@ export interface SendOptions {
   otid: string
   /** Nobody is there to give permissions: what the turn has for the person may go to their phone without one. */
   unasked?: boolean
+  /** What is said unasked may be left without a word; otherwise that is a failure. */
+  optional?: boolean
 }
 
 export interface Session {

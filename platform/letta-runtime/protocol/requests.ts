@@ -161,7 +161,8 @@ export interface InputRequest {
   runtime: Scope
   payload: // `again`: it may have been sent before; the chat takes it unless it has one with this `otid`.
   // `sent_at`: when a guest wrote it, in milliseconds. `unasked`: the application says it by itself, while the person may
-  // be away, and its turn may write to them on Telegram and Discord as a schedule's may.
+  // be away, and its turn may write to them on Telegram and Discord as a schedule's may. `optional`: with that, the
+  // companion may leave it without a word.
     | {
         kind: 'message'
         content: InputContent
@@ -170,6 +171,7 @@ export interface InputRequest {
         again?: boolean
         sent_at?: number
         unasked?: boolean
+        optional?: boolean
       }
     | { kind: 'approval_response'; request_id: string; decision: ApprovalDecision }
 }

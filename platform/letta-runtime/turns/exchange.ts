@@ -29,6 +29,7 @@ import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
 import { Repeats } from './repeats.ts'
+import { NOT_AWAITED } from './strangers-words.ts'
 
 const MAX_TRIES = 4
 const MAX_STEPS = 300
@@ -93,6 +94,8 @@ export interface Exchange {
   awaitedBy(): 'sender' | 'person' | undefined
   /** A schedule began it: after a failure nobody is there to write again. */
   isScheduled: boolean
+  /** Nobody has asked, and the companion was told that it needn't speak. */
+  maySayNothing: boolean
   /** Kept from the turn that answers them to those that its helpers' reports begin. */
   told: Told
   /** From now on, if the turn fails before it says anything more, whoever has asked is told so. */
@@ -137,8 +140,11 @@ export async function converse(exchange: Exchange): Promise<void> {
       const { message, given, cutOff, isSent } = await answerWithRetries(exchange)
       const calls = message.content.filter(part => part.type === 'toolCall')
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
-      if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
+      if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '') {
+        if (exchange.maySayNothing)
+          return await append(exchange, leaveAtThat(exchange.messages, exchange.store, NOT_AWAITED), true)
         throw new ModelFailure(`${exchange.model.title} ended its turn without an answer.`, { isOfQuestion: true })
+      }
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)

@@ -232,6 +232,7 @@ export async function newExchange(
       return place.guest.origin.isQuestion === true ? 'sender' : undefined
     },
     isScheduled: place.scheduled !== undefined,
+    maySayNothing: own && place.scheduled?.includes(MAY_STAY_QUIET) === true,
     get told() {
       return (own && place.guest && toldTo.get(place.guest)) || 'nothing'
     },

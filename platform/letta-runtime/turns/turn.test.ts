@@ -285,19 +285,28 @@ test('a model is told what was stopped before its answer, so that it leaves it a
   expect(read).toMatch(/Write to everybody\..*on purpose.*Delete the drafts\..*on purpose.*Hello$/s)
 })
 
-test('what came by itself and failed isn’t done with the person’s next message, as their own question is', async () => {
-  const answers = ['', '', '', '']
+test('what came by itself may meet with silence, and is never done with the person’s next message', async () => {
+  const answers = Array.from({ length: 6 }, () => '')
   const { url, asked } = await startModelServer(() => answers.shift() ?? 'Hello.')
   const client = await (await TestServer.start()).connect()
   await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
   const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
-  const payload = { kind: 'message', content: 'Ask about the exam.', otid: 'begun', unasked: true }
+  const payload = { kind: 'message', content: 'Ask about the exam.', otid: 'begun', unasked: true, optional: true }
   await client.request('input', { runtime: chat, payload })
-  await ended(client)
-  await client.say(chat, 'When do we sow?')
+  expect(await ended(client)).toMatchObject({ success: true })
+  const { task } = await client.request('cron_add', {
+    ...chat,
+    prompt: 'Plan my day.',
+    recurring: true,
+    cron: '0 9 1 1 *',
+  })
+  await client.request('cron_trigger', { task_id: task.id })
+  const runs = async () => (await client.request('cron_runs', { task_id: task.id })).page.entries
+  await expect.poll(runs).toMatchObject([{ status: 'error' }])
+  expect((await client.say(chat, 'When do we sow?')).at(-1)).toMatchObject({ success: false })
   await client.say(chat, 'Hello')
   const read = String(asked.at(-1)!.messages.at(-1)!.content)
-  expect(read).toMatch(/about the exam\..*<system-reminder>This had come by itself.*sow\?(?!.*reminder).*Hello$/s)
+  expect(read).toMatch(/exam\..*come by itself.*Plan my day\..*come by itself.*sow\?(?!.*reminder).*Hello$/s)
 })
 
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {
