@@ -1,11 +1,11 @@
 import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
+import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import { sentWords, spokenWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import { shownTitle } from '../conversation-summary.ts'
 import { loadHistory } from './history.ts'
-import { readRuntimeNotice } from './runtime-notice.ts'
 
 const EXPORT_PAGE = 1000
 const EXPORT_MAX_PAGES = 200

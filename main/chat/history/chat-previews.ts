@@ -2,6 +2,7 @@ import { channelOf, inWords, withChannelWords } from '../../../bridge/chat/messa
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
+import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
 import type { Live } from '../../live/live.ts'
@@ -53,8 +54,12 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
   return null
 }
 
-/** What a companion answers on Telegram or Discord, or aloud, stands in its calls. */
+/** What a companion answers on Telegram or Discord, or aloud, stands in its calls; the person's answers, in a notice. */
 function asSaid(row: ChatRow): ChatRow {
+  if (row.kind === 'user') {
+    const notice = readRuntimeNotice(row.text)
+    return notice?.isAnswer ? { ...row, text: notice.words } : row
+  }
   const text = row.kind === 'tool_call' && wordsOfCall(row.toolName, row.toolInput)
   return text ? { ...row, kind: 'assistant', text } : row
 }

@@ -4,12 +4,12 @@ import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { inWords, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
+import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
-import { readRuntimeNotice } from './runtime-notice.ts'
 
 const RESULTS = '30'
 const LIMIT_MS = 60_000

@@ -112,10 +112,13 @@ test('a report from the background is nobody’s word, and an answer that the ru
   const notice = (summary: string, rest: string) =>
     `<task-notification>\n<summary>${summary}</summary>\n${rest}\n</task-notification>`
   const report = notice('Agent finished', '<result>The otter &amp; the owl</result>')
-  const answers = JSON.stringify({ type: 'ask_user_question_response', answers: { 'Which bird?': 'The wren' } })
+  const response = (record: object) =>
+    `<ask-user-question-response>${JSON.stringify(record)}</ask-user-question-response>`
+  const questions = [{ question: 'Which bird?', options: [{ label: 'The wren' }, { label: 'The magpie' }] }]
   for (const text of [
     report,
-    notice('User answered your questions.', `<ask-user-question-response>${answers}</ask-user-question-response>`),
+    notice('User answered your questions.', response({ questions, answers: { 'Which bird?': 'The wren' } })),
+    notice('User dismissed your questions.', response({ questions, status: 'dismissed' })),
     `${report}\nWhat is this?`,
   ])
     await say(garden, text, text.slice(0, 9))
@@ -123,7 +126,10 @@ test('a report from the background is nobody’s word, and an answer that the ru
   expect(markdown).toContain('**Automatic message:**\n\nAgent finished\n\nThe otter & the owl\n')
   expect(markdown).toContain('**You:**\n\n- Which bird?\n  Answer: The wren\n')
   expect(markdown).toContain(`**You:**\n\n${report}\nWhat is this?\n`)
+  expect(markdown).toContain('**You:**\n\n(The questions were skipped.)\n')
   expect((await search('wren')).map(({ text }) => text)).toContain('- Which bird?\n  Answer: The wren')
+  // What they could have chosen they didn't say.
+  expect(await search('magpie')).toEqual([])
 })
 
 test('what a companion says aloud is found and written down', async () => {

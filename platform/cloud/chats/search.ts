@@ -1,6 +1,7 @@
 // Search through everything that an agent ever wrote or read, summarised messages included.
 import { type Look, matchFor } from '../../../ground/search-words.ts'
 import { searchShare } from '../../letta-runtime/store/message-records.ts'
+import { searchedText } from '../../letta-runtime/store/message-search.ts'
 import type { Agent } from './agents.ts'
 import { type MessageRecord, messageRecords } from './messages.ts'
 
@@ -28,7 +29,7 @@ export function searchMessages(agent: Agent, query: string, limit: number): Hit[
     .map(({ hit }) => hit)
 }
 
-function searchable({ content, reasoning, summary, tool_return, tool_call }: MessageRecord): string {
-  if (Array.isArray(content)) return content.map(part => part.text ?? '').join('\n')
-  return String(content ?? reasoning ?? summary ?? tool_return ?? JSON.stringify(tool_call ?? ''))
+function searchable(record: MessageRecord): string {
+  const { summary, tool_return, tool_call } = record
+  return searchedText(record) || String(summary ?? tool_return ?? JSON.stringify(tool_call ?? ''))
 }

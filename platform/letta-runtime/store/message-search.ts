@@ -2,6 +2,7 @@ import { fieldsOf } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
+import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
 import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
@@ -86,5 +87,7 @@ export function asSaid<Record extends MessageRecord>(record: Record): Record {
   return content ? { ...record, message_type: 'assistant_message', content } : record
 }
 
-export const searchedText = ({ content, reasoning }: MessageRecord) =>
-  withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))
+export function searchedText({ content, reasoning }: MessageRecord): string {
+  const text = withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))
+  return readRuntimeNotice(text)?.words ?? text
+}

@@ -20,7 +20,7 @@ import { GivenUp, LATEST } from './exchange.ts'
 import { shortenedText } from './fit-messages.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
 import type { Mark, Marks } from './reflections.ts'
-import { isReport, withoutStrangers } from './strangers-words.ts'
+import { heard, isReport, withoutStrangers } from './strangers-words.ts'
 import { sendHelper } from './subagents.ts'
 
 /** Of what is read at once, in characters. */
@@ -181,7 +181,7 @@ const withoutQuotes = (text: string) =>
 const speakerOf = (message: StoredMessage) => {
   if (message.metadata?.compaction) return 'Summary of earlier messages'
   if (message.role === 'assistant') return 'You'
-  return `${isReport(message) ? 'Notice' : 'Person'}, ${localTime(writtenAt(message))}`
+  return `${heard(message).by}, ${localTime(writtenAt(message))}`
 }
 
 /** Of what tools give back, only the person's answers to a question are anybody's words. */
@@ -190,7 +190,7 @@ const isSaid = (message: StoredMessage) =>
 
 /** With what the companion said on Telegram or Discord, or aloud, which stands in its calls. */
 function wordsOf(message: StoredMessage): string {
-  if (message.role !== 'assistant') return plainText(message)
+  if (message.role !== 'assistant') return heard(message).words
   const words = message.content.map(part => {
     if (part.type === 'toolCall') return wordsOfCall(part.name, part.arguments)
     return part.type === 'text' ? part.text : null

@@ -261,11 +261,16 @@ test('a reflection reads what was said through tools: on Telegram, aloud, and in
     !call mcp__voice__voice_message {"text":"The blue one!"} => Saved
     !call ask_user_question {} => The user answered:\\n- And which day?\\n  Answer: Monday`.replace(/^ +/gm, ''),
   )
+  const { tool_call_id: toolCallId } = (await client.history(chat)).find(({ tool_call_id }: Json) => tool_call_id)
+  const answered = JSON.stringify({ toolCallId, answers: { 'Which pier?': 'The old one' } })
+  const response = `<ask-user-question-response>${answered}</ask-user-question-response>`
+  await client.say(chat, `<task-notification>\n${response}\n</task-notification>`)
   await client.open(chat, settings)
   await client.ask('execute_command', { runtime: chat, command_id: 'dream', args: '' })
   const read = textOf(asked.find(isReflection)!)
   expect(read).toMatch(/You: Which boat\?.*The blue one!/)
   expect(read).toMatch(/Person, [^>]*: The user answered:.*> - And which day\?/)
+  expect(read).toMatch(/Person, [^>]*: - Which pier\?/)
 })
 
 test('a reflection reads what was summarised and what was stopped, and what others say apart', async () => {

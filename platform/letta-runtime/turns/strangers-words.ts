@@ -1,5 +1,6 @@
 // What strangers wrote to a bot, and what came of it, mustn't find its way into the memory. And where their chat leads to
 // the person's main chat, they are answered from their own words alone.
+import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import { NOT_SENT } from '../channel-reminder.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
@@ -35,6 +36,14 @@ export const isReminder = (message: StoredMessage) => [NOT_SENT, NOT_WANTED, NOT
 /** What the runtime itself says: no message of the person or of anybody else. */
 export const isReport = (message: StoredMessage) =>
   isReminder(message) || /^\s*<task-notification/.test(plainText(message))
+
+/** Who said what stands as a user's message. The person's answers to questions come in the runtime's own markup. */
+export function heard(message: StoredMessage): { by: 'Person' | 'Notice'; words: string } {
+  const words = plainText(message)
+  const notice = readRuntimeNotice(words)
+  if (notice?.isAnswer) return { by: 'Person', words: notice.words }
+  return { by: isReport(message) ? 'Notice' : 'Person', words }
+}
 
 /** For a reflection. Once strangers have spoken in a chat, the companion's own words there may be theirs again. */
 export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {

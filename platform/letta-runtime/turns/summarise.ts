@@ -9,7 +9,7 @@ import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { fairShare, LEFT_OUT, shortenedText } from './fit-messages.ts'
 import { waitedForLoading } from './loading.ts'
-import { isReport } from './strangers-words.ts'
+import { heard } from './strangers-words.ts'
 
 const MOST_WORDS = 600
 /** About so many, since a person waits for it: what would take more is shortened. */
@@ -81,7 +81,8 @@ export async function summarise(
 
 function lineOf(message: StoredMessage): string {
   if (message.role === 'user') {
-    return `${isReport(message) ? 'Notice' : 'Person'}, ${localTime(writtenAt(message))}: ${plainText(message)}`
+    const { by, words } = heard(message)
+    return `${by}, ${localTime(writtenAt(message))}: ${words}`
   }
   if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
   const calls = message.content.filter(part => part.type === 'toolCall')

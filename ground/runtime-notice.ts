@@ -1,7 +1,7 @@
 // Reports of work in the background, and the person's answers to questions that the runtime put, stand in a chat as a
 // user's message in the runtime's markup.
-import { fieldsOf, textOf } from '../../../ground/is-record.ts'
-import { parseJson } from '../../../ground/parse-json.ts'
+import { fieldsOf, textOf } from './is-record.ts'
+import { parseJson } from './parse-json.ts'
 
 const OPENING = '<task-notification>'
 const CLOSING = '</task-notification>'
@@ -18,7 +18,8 @@ export function readRuntimeNotice(text: string): { words: string; isAnswer: bool
 }
 
 function answersOf(block: string): string {
-  const { answers } = fieldsOf(parseJson(element(block, 'ask-user-question-response')))
+  const { answers, status } = fieldsOf(parseJson(element(block, 'ask-user-question-response')))
+  if (status === 'dismissed') return '(The questions were skipped.)'
   const lines = Object.entries(fieldsOf(answers)).map(
     ([question, answer]) => `- ${question}\n  Answer: ${textOf(answer)}`,
   )
