@@ -14,7 +14,10 @@ export interface Rights {
   /** Set when it began with a message through the channel gateway. */
   guest?: Guest | undefined
   limits?: Limits | undefined
-  /** What the schedule says that began it, if one did; empty when the application began it by itself. */
+  /**
+   * What the schedule says that began it, if one did. Of what the application began by itself it is empty, or only
+   * `MAY_STAY_QUIET`.
+   */
   scheduled?: string | undefined
 }
 
