@@ -141,6 +141,17 @@ test('“just me” is the first person approved; who is taken off the list or d
   await expect(access('pairing', [])).rejects.toThrow("couldn't read who has been approved")
 })
 
+test('who is disconnected on Discord is out at once, too, and nobody else is', async () => {
+  const { ask, setUp, listed, approve, discord, wren } = await channelsFixture()
+  const bot = discord.newBot()
+  const { accountId } = await setUp('discord', bot.token, 'just-me')
+  for (const person of [ana, bo]) bot.write(person, 'Hello')
+  await soon(() => ask.listPairings('discord', wren)).toHaveLength(2)
+  for (const person of [ana, bo]) await approve('discord', person)
+  await ask.removeChannelRoute('discord', accountId, bot.directChat(bo), wren)
+  expect(await listed('discord', accountId)).toMatchObject({ dmPolicy: 'allowlist', allowedUsers: [`${ana.id}`] })
+})
+
 test('an approval that keeps coming back is reported', async () => {
   const { ask, setUp, approve, telegram, wren } = await channelsFixture({ fault: 'approval write-back' })
   const bot = telegram.newBot()

@@ -27,11 +27,12 @@ export async function removeChannelRoute(bots: Bots, bot: BotAddress, chatId: st
     records.assertNotElsewhere(account_id)
     const isOwn = records.ownerHere(account_id) === agentId
     if (!isOwn) await assertChatIsOwn(bots, bot, chatId, agentId)
+    const personId = isOwn ? await personIn(bots, bot, chatId) : null
     await bots.gatewayRequest('channel_route_remove', { ...bot, chat_id: chatId }).catch(error => {
       throw /multiple routes for chat/i.test(messageOf(error)) ? new Error(SEVERAL_TOPICS_DISCONNECT) : error
     })
-    if (!isOwn) return
-    await forgetDisconnectedPerson(bots, bot, chatId, agentId).catch(error => {
+    if (personId === null) return
+    await forgetPerson(bots, bot, personId, agentId).catch(error => {
       throw new Error(
         `That chat is disconnected, but the person in it is still approved, so they can't ask to be connected again yet. ${messageOf(error)}`,
       )
@@ -55,19 +56,23 @@ async function assertChatIsOwn(bots: Bots, bot: BotAddress, chatId: string, agen
   )
 }
 
-/** An approved person gets no new code, so the approval goes with the chat. On Telegram a direct chat has their id. */
-export async function forgetDisconnectedPerson(
-  bots: Bots,
-  bot: BotAddress,
-  chatId: string,
-  agentId: string,
-): Promise<void> {
-  if (bot.channel_id !== 'telegram' || !/^\d+$/.test(chatId)) return
+/** Null for a chat of several. */
+async function personIn(bots: Bots, bot: BotAddress, chatId: string): Promise<string | null> {
+  if (bot.channel_id === 'telegram') return personOnTelegram(chatId)
+  const route = (await accountRoutes(bots, bot)).find(route => route.chat_id === chatId)
+  return textOf(route?.sender_id) || null
+}
+
+/** A direct chat has the id of its person there. */
+export const personOnTelegram = (chatId: string) => (/^\d+$/.test(chatId) ? chatId : null)
+
+/** Goes with their chat: as long as they are approved, they get no new code, or are answered as before. */
+export async function forgetPerson(bots: Bots, bot: BotAddress, personId: string, agentId: string): Promise<void> {
   const account = await findAccount(bots, bot)
-  if (account?.allowedUsers.includes(chatId)) {
-    const others = account.allowedUsers.filter(id => id !== chatId)
+  if (account?.allowedUsers.includes(personId)) {
+    const others = account.allowedUsers.filter(id => id !== personId)
     await setChannelAccess(bots, bot, account.access, others, agentId)
-  } else await revokeApprovals(bots, bot, id => id === chatId)
+  } else await revokeApprovals(bots, bot, id => id === personId)
 }
 
 export async function releaseArchivedChat(bots: Bots, conversationId: string): Promise<void> {

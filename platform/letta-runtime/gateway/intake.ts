@@ -110,7 +110,7 @@ export class Intake {
     if (chatType === 'direct') {
       const isAdmitted = channel.admits(account, senderId)
       if ((account.dmPolicy ?? 'pairing') === 'pairing' && !(isAdmitted && known)) {
-        // On Telegram the approval goes with the chat; on Discord it stays, and would leave the person no way back.
+        // On Telegram the approval goes with the chat; on Discord it may stay, and would leave the person no way back.
         if (!isAdmitted || channel.id === 'discord') await this.#offerCode(arrival, message)
         return null
       }

@@ -1,7 +1,7 @@
 // Makes one change. That its request answered proves nothing: it is read back afterwards.
 import { textOf } from '../../../../ground/is-record.ts'
 import { addressOf } from '../../../channels/bots/bots.ts'
-import { forgetDisconnectedPerson } from '../../../channels/bots/disconnect.ts'
+import { forgetPerson, personOnTelegram } from '../../../channels/bots/disconnect.ts'
 import { accountsOn, cutoverChannelRequest, isOf, type LiveSystem, tasksOf } from '../live-system.ts'
 import type { Binding } from '../planning/handover-plan.ts'
 import { findCopy, INERT_SCHEDULE, scheduleConfig } from '../planning/schedule-copies.ts'
@@ -81,6 +81,7 @@ async function removeRoute(system: LiveSystem, removal: MutationOf<'remove-route
   const { channelId, accountId, chatId } = removal
   const bot = addressOf(channelId, accountId)
   // The person first: after a kill, it is by the route that this change is found to be still needed.
-  if (removal.forgetPerson) await forgetDisconnectedPerson(bots, bot, chatId, botOwner(accountId).agentId ?? '')
+  const personId = removal.forgetPerson && channelId === 'telegram' ? personOnTelegram(chatId) : null
+  if (personId) await forgetPerson(bots, bot, personId, botOwner(accountId).agentId ?? '')
   await cutoverChannelRequest(system, 'channel_route_remove', { ...bot, chat_id: chatId })
 }
