@@ -63,7 +63,7 @@ test("an update keeps what isn't typed again, and takes no key to another addres
   await update({ apiKey: 'right', baseUrl: company.baseUrl })
   await update({ apiKey: '', baseUrl: company.baseUrl })
   await eventually(async () => expect(await usable()).toContain('openai/small'))
-  await update({ apiKey: 'wrong', baseUrl: '' })
+  await expect(update({ apiKey: 'wrong', baseUrl: '' })).rejects.toThrow('refused that key')
   expect(await address()).toBe(company.baseUrl)
 
   await expect(update({ apiKey: '', baseUrl: other.baseUrl })).rejects.toThrow('Enter the key for the new one.')

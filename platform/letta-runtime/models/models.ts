@@ -3,7 +3,6 @@ import type { AccountModels } from './account-models.ts'
 import { providerModel } from './asking/provider-model.ts'
 import { builtInModel } from './built-in/built-in.ts'
 import type { Stage } from './built-in/script.ts'
-import { providerOf } from './connections/catalogue.ts'
 import type { Connections, SavedConnection } from './connections/connections.ts'
 import { asksForKey, endpointOf } from './connections/endpoint.ts'
 import type { FactsFile } from './listing/model-facts.ts'
@@ -80,8 +79,8 @@ export class Models {
     const endpoint = endpointOf(connection)
     const list = new ModelList(endpoint, this.facts)
     const { server } = list
-    // Clients try the keys of the vendors' own forms themselves.
-    if (!server && providerOf(connection.providerId).baseUrl) return
+    // Clients try the keys of vendors themselves.
+    if (!server && !connection.baseUrl) return
     await list.look(true)
     if (list.isLocked) throw new Error(connection.apiKey ? `${endpoint.title} ${WRONG_KEY}` : asksForKey(endpoint))
     if (list.isElsewhere)

@@ -174,25 +174,31 @@ test('a model server that refuses the key, or has no list of models, isn’t con
   const { client, url } = await connected('openai-compatible', '', {
     '/google/v1/models': () => json([{ error: { code: 400, message: 'API key not valid.' } }], 400),
     '/litellm/v1/models': () => refusal(400, 'No connected db.', { type: 'no_db_connection' }),
+    '/fastapi/v1/models': () => json({ detail: 'Not authenticated' }, 403),
     '/page/v1/models': () => ({ body: '<!doctype html><title>Fast models</title>' }),
     '/lost/v1/models': () => refusal(404, 'Unknown request URL'),
     '/lost/models': () => refusal(404, 'Unknown request URL'),
     '/v1/models': ({ headers }) =>
       headers.authorization === `Bearer ${KEY}` ? listOf('qwen')() : refusal(401, 'Invalid API Key'),
   })
-  const connect = (apiKey: string, baseUrl = url) =>
-    client.ask('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl, apiKey } })
+  const connect = (apiKey: string, baseUrl = url, provider_id = 'openai-compatible') =>
+    client.ask('connect_provider', { provider_id, fields: { baseUrl, apiKey } })
   for (const [apiKey, address, error] of [
     ['wrong', url, 'The model server refused that key'],
     ['wrong', 'https://api.groq.com/openai/v1', 'refused that key'],
     ['wrong', `${url}/google`, 'refused that key'],
     ['wrong', `${url}/litellm`, 'refused that key'],
+    ['', `${url}/fastapi`, 'asks for a key'],
     ['“quoted”', url, 'characters that no key has'],
     [KEY, `${url}/page`, 'has no list of models at'],
     [KEY, `${url}/lost`, 'has no list of models at'],
   ] as const) {
     expect(await connect(apiKey, address)).toMatchObject({ error: expect.stringContaining(error) })
   }
+  // A vendor's form takes the address of a server of one's own.
+  expect(await connect('wrong', url, 'openai')).toMatchObject({
+    error: expect.stringContaining('OpenAI refused that key'),
+  })
   expect(await listed(client, true)).toEqual(['qwen 128000'])
   await client.request('disconnect_provider', { provider_id: 'openai-compatible' })
   expect(await connect('')).toMatchObject({ error: 'The model server asks for a key.' })

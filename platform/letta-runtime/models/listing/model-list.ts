@@ -22,7 +22,7 @@ const LIST_TIMEOUT_MS = 5_000
 const LOADING_AFTER_MS = 1_000
 const LIST_KEPT_MS = 10 * 60 * 1_000
 /** LiteLLM looks for a key that isn't its own in a database, which it mostly doesn't have. */
-const OF_KEY = /\bapi.?key|authoriz|no_db_connection/i
+const OF_KEY = /\bapi.?key|authoriz|authenticat|no_db_connection/i
 
 /** A provider by the first part of its handles; without a list it is the practice plan. */
 export interface Source {
