@@ -267,9 +267,13 @@ test('what begins by itself waits longer for a server that starts slowly, and on
   const { connectors, clock, change, id, holdConnects, connected } = scripted()
   const gather = () => connectors.connectorToolsFor(AGENT, undefined, true)
   const release = holdConnects()
-  const tools = gather()
+  // Also where a message has already gone without it.
+  const message = connectors.connectorToolsFor(AGENT)
   await connected(1)
-  clock.advance(14_000)
+  clock.advance(5000)
+  expect(await message).toEqual([])
+  const tools = gather()
+  clock.advance(9000)
   release()
   expect(await tools).toHaveLength(1)
 
@@ -283,13 +287,25 @@ test('what begins by itself waits longer for a server that starts slowly, and on
   answer()
 })
 
+test('a connector that is removed while a schedule waits for it is not started again', async () => {
+  const { connectors, client, id, holdConnects, connected } = scripted()
+  const release = holdConnects()
+  const tools = connectors.connectorToolsFor(AGENT, undefined, true)
+  await connected(1)
+  connectors.removeConnector(id)
+  release()
+  expect(await tools).toEqual([])
+  expect(client.connects).toMatchObject([{ closed: true }])
+})
+
 test('what begins by itself has the tools also when the network comes after a failure, or while others start', async () => {
-  const { connectors, client, clock, add, connected } = scripted()
+  const { connectors, client, clock, add } = scripted()
   const tools = () => connectors.connectorToolsFor(AGENT, undefined, true)
-  client.beforeConnect = async () => {
+  const fail = async () => {
     clock.advance(1000)
     throw new Error('fetch failed')
   }
+  client.beforeConnect = fail
   expect(await tools()).toEqual([])
   client.beforeConnect = async () => {}
   expect(await tools()).toHaveLength(1)
@@ -297,9 +313,10 @@ test('what begins by itself has the tools also when the network comes after a fa
   add({ name: 'Away', url: 'https://away.example' })
   add({ name: 'Slow', commandLine: 'slow' })
   const { promise, resolve } = Promise.withResolvers<void>()
-  client.beforeConnect = ({ name }) => (name === 'Slow' ? promise : Promise.reject(new Error('fetch failed')))
+  client.beforeConnect = ({ name }) => (name === 'Slow' ? promise : fail())
   const gathering = tools()
-  await connected(4)
+  const began = () => client.connects.map(({ config }) => config.name)
+  await eventually(() => expect(began()).toEqual(expect.arrayContaining(['Away', 'Slow'])))
   client.beforeConnect = async () => {}
   resolve()
   expect(await gathering).toHaveLength(3)

@@ -31,12 +31,8 @@ import { RecentFailures } from './recent-failures.ts'
 
 const IDLE_MS = 10 * 60_000
 const CONNECT_LIMIT_MS = 60_000
-/** A message waits for no server longer than this. */
-const REPLY_WAIT_MS = 5000
 /** A failure that comes sooner holds nobody up, so each message tries again: the network or the server may be back. */
 const QUICK_MS = 250
-/** What begins by itself, as a schedule does, has nobody who would ask again. The runtime waits a little longer. */
-const UNATTENDED_WAIT_MS = 15_000
 const CLOSE_WAIT_MS = 7000
 /** A server may work for long, and nobody presses Stop for a call that a schedule began. */
 const CALL_LIMIT_MS = 60 * 60_000
@@ -59,6 +55,7 @@ interface PoolEntry {
 
 /** A connect that the quit can cancel and wait for. */
 interface Attempt<Result = unknown> {
+  began: number
   controller: AbortController
   result: Promise<Result>
 }
@@ -89,13 +86,12 @@ export class ConnectionPool {
     if (running && !running.controller.signal.aborted) return running.result
     const attempt = this.#ownedAttempt(signal => this.#takeOrOpen(stored, signal))
     this.#connecting.set(stored.id, attempt)
-    const began = this.#needs.clock.now()
     try {
       const server = await attempt.result
       this.#failures.forget(stored.id)
       return server
     } catch (error) {
-      const isQuick = this.#needs.clock.now() - began < QUICK_MS
+      const isQuick = this.#ageOf(attempt) < QUICK_MS
       if (isQuick) this.#failures.forget(stored.id)
       else if (!attempt.controller.signal.aborted) this.#failures.note(stored, messageOf(error))
       throw error
@@ -125,20 +121,19 @@ export class ConnectionPool {
   }
 
   /**
-   * For a message that is about to leave. It fails after a few seconds, and at once where the server has just failed; the
-   * connect goes on, so that a later message has the tools.
+   * For a message that is about to leave. It fails once the connect has taken longer than `limit`, whoever began it, and at
+   * once where the server has just failed; the connect goes on, so that a later message has the tools.
    */
-  async connectionSoon(stored: StoredConnector, isUnattended: boolean): Promise<ToolServer> {
-    const recent = this.#failures.reasonOf(stored)
+  async connectionSoon(stored: StoredConnector, limit: number, isUnattended: boolean): Promise<ToolServer> {
+    // What is unattended has no later message, and may have waited for the network since that failure.
+    const recent = isUnattended ? undefined : this.#failures.reasonOf(stored)
     const connecting = this.connection(stored)
     connecting.catch(() => {})
-    // What is unattended has no later message, and may have waited for the network since that failure.
-    const triesAgain = isUnattended && recent !== SILENT_YET
-    if (recent !== undefined && !triesAgain) throw new ConnectorFailure(recent)
-    const limit = isUnattended ? UNATTENDED_WAIT_MS : REPLY_WAIT_MS
-    const server = await resultWithin(this.#needs.clock, connecting, limit, null)
+    if (recent !== undefined) throw new ConnectorFailure(recent)
+    const attempt = this.#connecting.get(stored.id)
+    const left = limit - (attempt ? this.#ageOf(attempt) : 0)
+    const server = left > 0 && (await resultWithin(this.#needs.clock, connecting, left, null))
     if (server) return server
-    this.#failures.noteSilence(stored, SILENT_YET)
     throw new ConnectorFailure(SILENT_YET)
   }
 
@@ -304,10 +299,12 @@ export class ConnectionPool {
     this.assertConnectorOpen()
     const controller = new AbortController()
     const result = run(controller.signal).finally(() => this.#attempts.delete(attempt))
-    const attempt: Attempt<Result> = { controller, result }
+    const attempt: Attempt<Result> = { began: this.#needs.clock.now(), controller, result }
     this.#attempts.add(attempt)
     return attempt
   }
+
+  #ageOf = ({ began }: Attempt) => this.#needs.clock.now() - began
 
   /** Never fails: whoever drops, replaces or quits has to go on. */
   #closeTransport(server: ToolServer): Promise<void> {

@@ -21,12 +21,8 @@ export class RecentFailures {
   }
 
   note(stored: StoredConnector, reason: string): void {
-    this.#keep(stored, reason, this.#clock.now() + RECENT_MS)
-  }
-
-  /** It counts as failing until its connect has ended. */
-  noteSilence(stored: StoredConnector, reason: string): void {
-    this.#keep(stored, reason, Number.POSITIVE_INFINITY)
+    const until = this.#clock.now() + RECENT_MS
+    this.#failures.set(stored.id, { reason, configuration: jsonDigest(stored), until })
   }
 
   forget(id: string): void {
@@ -37,9 +33,5 @@ export class RecentFailures {
     const failure = this.#failures.get(stored.id)
     const holds = failure && this.#clock.now() < failure.until && failure.configuration === jsonDigest(stored)
     return holds ? failure.reason : undefined
-  }
-
-  #keep(stored: StoredConnector, reason: string, until: number): void {
-    this.#failures.set(stored.id, { reason, configuration: jsonDigest(stored), until })
   }
 }

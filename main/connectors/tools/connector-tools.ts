@@ -15,6 +15,11 @@ import { enabledNames, type Offer, offeredTools } from './tool-choice.ts'
 import { toContent } from './tool-content.ts'
 import { nameTools, showsInTools } from './tool-names.ts'
 
+/** A message goes without a server whose connect takes longer than this. */
+const REPLY_WAIT_MS = 5000
+/** What begins by itself, as a schedule does, has nobody who would ask again. The runtime waits a little longer. */
+const UNATTENDED_WAIT_MS = 15_000
+
 /** Never fails or waits long because of one connector: `onMissing` hears of it, and the others' tools are given. */
 export async function connectorToolsFor(
   needs: VoiceNeeds,
@@ -25,8 +30,8 @@ export async function connectorToolsFor(
   const { list, pool } = needs
   const chosen: { offer: Offer; tool: ToolServerTool }[] = []
 
-  async function gather(connector: StoredConnector, isPatient: boolean): Promise<void> {
-    const server = await pool.connectionSoon(connector, isPatient)
+  async function gather(connector: StoredConnector, limit: number): Promise<void> {
+    const server = await pool.connectionSoon(connector, limit, isUnattended)
     // The person may have changed it while it connected.
     const stored = list.find(connector.id)
     if (!stored?.agentIds.includes(agentId)) return
@@ -35,23 +40,22 @@ export async function connectorToolsFor(
     for (const tool of offer.tools) if (enabled.has(tool.name)) chosen.push({ offer, tool })
   }
 
-  const missing = new Map<StoredConnector, string>()
-  const gatherFrom = (connectors: StoredConnector[], isPatient: boolean) =>
+  const missing = new Map<string, MissingTools>()
+  const switchedOn = () => list.all().filter(({ agentIds }) => agentIds.includes(agentId))
+  const gatherFrom = (connectors: StoredConnector[], limit: number) =>
     Promise.all(
       connectors.map(one =>
-        gather(one, isPatient).then(
-          () => missing.delete(one),
-          error => missing.set(one, messageOf(error)),
+        gather(one, limit).then(
+          () => missing.delete(one.id),
+          error => missing.set(one.id, { connector: one.name, reason: messageOf(error) }),
         ),
       ),
     )
-  await gatherFrom(
-    list.all().filter(({ agentIds }) => agentIds.includes(agentId)),
-    isUnattended,
-  )
+  await gatherFrom(switchedOn(), isUnattended ? UNATTENDED_WAIT_MS : REPLY_WAIT_MS)
   // A computer that has just woken may have found its network while the slower ones started.
-  if (isUnattended) await gatherFrom([...missing.keys()], false)
-  for (const [{ name }, reason] of missing) onMissing?.({ connector: name, reason })
+  const again = isUnattended ? switchedOn().filter(({ id }) => missing.has(id)) : []
+  await gatherFrom(again, REPLY_WAIT_MS)
+  for (const one of missing.values()) onMissing?.(one)
   const names = nameTools(
     chosen.map(({ offer: { connector }, tool }) => ({
       connector,
