@@ -47,7 +47,8 @@ export function createChat({ live, execution, fences, followups, models, ...room
     unsentWords: new UnsentWordsFile(userDataPath('unsent-words.json')),
     ...beforeRemoval,
     forLowerRooms: {
-      toolsToLend: (agentId: string, chatId: string) => toolsToLend(road, agentId, chatId),
+      toolsToLend: (agentId: string, chatId: string, isUnattended: boolean) =>
+        toolsToLend(road, agentId, chatId, isUnattended),
       watchDestination: (place: WatchedPlace) => new WatchedDestination(road, place),
       chatModeHelpers: chatModeHelpers(live, road.forgetListings),
     },

@@ -439,7 +439,8 @@ export class BackendConnection {
     return createAgentClient({ backend: 'remote', ...target, WebSocket: this.#socketClass, ...lends })
   }
 
-  #toolsFor: ToolsFor = (agentId, id) => this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id)
+  #toolsFor: ToolsFor = (agentId, id, isUnattended) =>
+    this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id, isUnattended)
 
   /** A server of the person's own, which others may use too. */
   #ownServer({ serverUrl, serverToken }: ConnectionConfig): ControlTarget {

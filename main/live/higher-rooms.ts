@@ -49,6 +49,6 @@ export interface HigherRooms {
   /** Shows the replies of a chat that has moved as the chat shows its own. */
   watchDestination(place: WatchedPlace): DestinationWatch
   /** What a companion may use where no reply of this application lends it tools. */
-  toolsToLend(agentId: string, chatId: string): Promise<ClientTool[]>
+  toolsToLend(agentId: string, chatId: string, isUnattended: boolean): Promise<ClientTool[]>
   chatModeHelpers: ChatModeHelpers
 }

@@ -21,15 +21,18 @@ export class LentTools {
     return this.#toolsFor !== undefined
   }
 
-  async give({ request_id, runtime }: ToolsWantedFrame, connection: Connection): Promise<void> {
-    const tools = (await this.#gather(runtime)).map(({ execute, ...description }) => description)
+  async give({ request_id, runtime, scheduled }: ToolsWantedFrame, connection: Connection): Promise<void> {
+    const tools = (await this.#gather(runtime, scheduled === true)).map(({ execute, ...description }) => description)
     if (connection.isOpen) connection.send({ type: 'tools_lent', request_id, tools } satisfies ToolsLent)
   }
 
   async call(frame: ExternalToolCallFrame, connection: Connection): Promise<void> {
     const { request_id, runtime, tool_name } = frame
     this.#awaited.add(request_id)
-    const tool = (await this.#gather(runtime)).find(({ name }) => name === tool_name)
+    const find = async (isUnattended: boolean) =>
+      (await this.#gather(runtime, isUnattended)).find(({ name }) => name === tool_name)
+    // Its connector may have to be started again; for those of other tools no call waits long.
+    const tool = (await find(false)) ?? (await find(true))
     if (!this.#awaited.delete(request_id)) return
     if (tool) return this.#calls.run(tool, frame)
     // The runtime would wait for a tool that is gone.
@@ -45,6 +48,6 @@ export class LentTools {
     this.#calls.close()
   }
 
-  #gather = async ({ agent_id, conversation_id }: RuntimeScope): Promise<ClientTool[]> =>
-    (await this.#toolsFor?.(agent_id, conversation_id).catch(() => [])) ?? []
+  #gather = async ({ agent_id, conversation_id }: RuntimeScope, isUnattended: boolean): Promise<ClientTool[]> =>
+    (await this.#toolsFor?.(agent_id, conversation_id, isUnattended).catch(() => [])) ?? []
 }

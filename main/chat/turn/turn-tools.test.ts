@@ -45,7 +45,7 @@ test('Stop ends the wait for connectors at once, their failure costs no reply, a
 
   road.connectorToolsFor = vi.fn(async () => [])
   const conversationId = mainChatId(agentId)
-  await toolsToLend(road, agentId, conversationId)
+  await toolsToLend(road, agentId, conversationId, true)
   const from = events.length
   await sendMessage(road, { agentId, conversationId, text: '!say Tea?', otid: 'reminder', cwd: '' }, 'controller')
   await finished(conversationId, from)

@@ -57,12 +57,20 @@ export function turnTools(road: MessageRoad, turn: RunningTurn, agentId: string,
  * The same for what runs without a reply of this application: a schedule, a command, the answer to a report, and helpers that
  * have outlived their reply. Questions are the runtime's own there.
  */
-export async function toolsToLend(road: MessageRoad, agentId: string, chatId: string): Promise<AgentTool[]> {
+export async function toolsToLend(
+  road: MessageRoad,
+  agentId: string,
+  chatId: string,
+  isUnattended: boolean,
+): Promise<AgentTool[]> {
   const { followups, fences, live } = road
   if (fences.isManualOnlyRecovery(agentId)) return []
   const occasion = { agentId, conversationId: chatId, isLive: untilRuntimeEnds(road) }
   const now = new Date(live.clock.now()).toISOString()
-  const gathered = await Promise.all([followups.toolsFor(agentId, chatId, now), connectorTools(road, agentId, true)])
+  const gathered = await Promise.all([
+    followups.toolsFor(agentId, chatId, now),
+    connectorTools(road, agentId, isUnattended),
+  ])
   return withFreedom(road, [...gathered.flat(), ...ownTools(road, occasion)])
 }
 

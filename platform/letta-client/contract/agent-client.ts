@@ -19,8 +19,8 @@ export interface RemoteClientOptions {
   toolsFor?: ToolsFor
 }
 
-/** The conversation is "default" for the agent's main chat. */
-export type ToolsFor = (agentId: string, conversationId: string) => Promise<ClientTool[]>
+/** The conversation is "default" for the agent's main chat. `isUnattended`: nobody is there to ask again. */
+export type ToolsFor = (agentId: string, conversationId: string, isUnattended: boolean) => Promise<ClientTool[]>
 
 export interface CloudClientOptions {
   backend: 'cloud'

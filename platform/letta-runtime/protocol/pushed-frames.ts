@@ -141,6 +141,8 @@ export interface ToolsWantedFrame {
   type: 'tools_wanted'
   request_id: string
   runtime: Scope
+  /** Nobody is there to ask again, so what is slow is worth a wait. */
+  scheduled?: boolean
 }
 
 /** A companion calls `MessageChannel`. */

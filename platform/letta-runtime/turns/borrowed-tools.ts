@@ -8,6 +8,7 @@ import type { ToolsWantedFrame } from '../protocol/pushed-frames.ts'
 import type { ExternalTool, ToolsLent } from '../protocol/requests.ts'
 import type { StateFile } from '../system/state-file.ts'
 import { Partner } from './partner.ts'
+import type { Rights } from './rights.ts'
 
 /** The application comes a moment after the runtime, and again soon after a lost line. */
 const COMES_WITHIN_MS = 15_000
@@ -52,14 +53,18 @@ export class BorrowedTools {
   }
 
   /** The client's; null when it isn't there. Only work that began by itself waits for it. */
-  async toolsFor(runtime: Scope, signal: AbortSignal, client: string, mayWait: boolean): Promise<Offer | null> {
-    const connection = await this.whenHere(client, signal, mayWait)
+  async toolsFor(
+    runtime: Scope,
+    { signal, client, from, scheduled }: Rights & { signal: AbortSignal; from: Connection | null },
+  ): Promise<Offer | null> {
+    const connection = await this.whenHere(client, signal, from === null)
     if (!connection) return null
     const request_id = `tools-${randomUUID()}`
     const { promise, resolve } = Promise.withResolvers<ExternalTool[] | null>()
     const timer = setTimeout(() => resolve(null), ANSWERS_WITHIN_MS)
     this.#asked.set(request_id, resolve)
-    connection.send({ type: 'tools_wanted', request_id, runtime } satisfies ToolsWantedFrame)
+    const wanted = { type: 'tools_wanted', request_id, runtime, scheduled: scheduled !== undefined } as const
+    connection.send(wanted satisfies ToolsWantedFrame)
     const tools = await unlessAborted(promise, signal).finally(() => {
       clearTimeout(timer)
       this.#asked.delete(request_id)

@@ -308,16 +308,13 @@ async function toolsFor(
 }
 
 /** The application's own tools, such as the person's calendar: those of whoever began the work. They aren't for a guest. */
-async function lentTools(
-  { borrowedTools }: Runtime,
-  { clientTools, scope }: ChatLoop,
-  { guest, limits, from, client, signal }: Place,
-): Promise<Tool[]> {
+async function lentTools({ borrowedTools }: Runtime, { clientTools, scope }: ChatLoop, place: Place): Promise<Tool[]> {
+  const { guest, limits, from, client } = place
   if (guest) return []
   const whenBack = (signal: AbortSignal) => borrowedTools.whenHere(client, signal)
   const ofSession = clientTools.tools(client, whenBack)
   // What begins by itself may meet the tools of a session that ends, or of one whose message still waits.
   if (limits || (from && ofSession.length > 0)) return ofSession
-  const lent = await borrowedTools.toolsFor(scope, signal, client, from === null)
+  const lent = await borrowedTools.toolsFor(scope, place)
   return lent ? clientTools.lent(lent, whenBack) : ofSession
 }

@@ -1,5 +1,5 @@
 // What schedules and others have the companions answer, on the real runtime.
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
@@ -49,12 +49,15 @@ async function equipped() {
 const both = '!call get_weather {}\n!call mcp__notes__find {}\n!say $results'
 
 test('a scheduled reply has the tools that the person’s own replies have, and asks as they do', async () => {
-  const { allowNext, chatId, eventsOf, finished, runsSchedule, shown } = await equipped()
+  const { allowNext, chatId, eventsOf, finished, road, runsSchedule, shown } = await equipped()
+  const gather = vi.spyOn(road, 'connectorToolsFor')
   await runsSchedule(both)
   expect(await allowNext()).toBe('mcp__notes__find')
   expect((await finished(chatId)).error).toBeUndefined()
   expect(eventsOf('approval.requested')).toHaveLength(1)
   expect(shown(chatId).at(-1)).toMatchObject({ text: 'get_weather ran\nmcp__notes__find ran' })
+  // It waits for slow connectors as it begins, and not again with each call.
+  expect(gather.mock.calls.map(([, , isUnattended]) => isUnattended)).toEqual([true, false, false])
 })
 
 test('a helper keeps its tools when the reply that sent it has ended', async () => {
