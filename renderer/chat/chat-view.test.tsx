@@ -65,13 +65,20 @@ test('a question that is answered while the reply goes on takes no second answer
   const result = { content: JSON.stringify(asked), isError: false }
   const call = { toolCallId: 't', toolName: 'AskUserQuestion', toolInput: {}, status: 'complete', result }
   const loadHistory = () => samplePage({ rows: [{ kind: 'tool_call', key: 'a', ...call }], running: true })
-  const { get } = await openChat([], { loadHistory })
+  const { get, store } = await openChat([], { loadHistory })
   fireEvent.click(button(/^Early/))
   expect(screen.queryByText('Which boat?')).toBeNull()
   const [answer, ...more] = get().chats.c1!.queue
   expect(more).toEqual([])
   act(() => get().removeQueued(answer!.id))
   expect(screen.getByText('Which boat?')).toBeTruthy()
+
+  // A search may lead to the question alone, far above its answer.
+  const chat = get().chats.c1!
+  const passage = { rows: chat.rows, messageKeys: {}, nextBefore: null, hasMore: false, loading: false }
+  const rows = [said('b', answer!.text, 'user')]
+  act(() => store.setState({ chats: { c1: { ...chat, rows, passage } } }))
+  expect(screen.queryByText('Which boat?')).toBeNull()
 })
 
 test('a run of calls tells what was done, and what waits for the person or runs by now', async () => {

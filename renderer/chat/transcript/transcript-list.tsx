@@ -15,6 +15,7 @@ import { rowElement } from './viewports.ts'
 /** So many stretches fill a window; they are drawn with its first frame. */
 const FIRST = 2
 const NO_CALLS: string[] = []
+const NO_ROWS: ShownRow[] = []
 
 /** `place` is the key of the row where the person left off; null for the end. */
 export const TranscriptList = memo(function TranscriptList({ place }: { place: string | null }) {
@@ -28,7 +29,9 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   const { timeZone, showReasoning, showCompactions } = useTranscriptLook()
   const now = useMinutes()
   const queue = useAppStore(state => openChat(state).queue)
-  const answers = useMemo(() => questionAnswers(rows, queue), [rows, queue])
+  // Where an older stretch is shown, the answer may stand among the newest.
+  const newest = useAppStore(state => (openChat(state).passage ? openChat(state).rows : NO_ROWS))
+  const answers = useMemo(() => questionAnswers([...rows, ...newest], queue), [rows, newest, queue])
   const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows)
 
   const held = useRef<Stretch[]>([])
