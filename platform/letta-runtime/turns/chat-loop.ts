@@ -212,8 +212,9 @@ export class ChatLoop {
 
   /** Without room on the disk no turn begins: what was promised waits for room, and the rest is refused. */
   private openNote(): OpenTurn | null {
+    const { message, scheduled } = this.queue[0]!.input
     try {
-      const note = this.openTurns.open(this.scope, this.unstored())
+      const note = this.openTurns.open(this.scope, this.unstored(), scheduled === undefined ? undefined : message.id)
       this.earlierNote?.close()
       this.earlierNote = null
       return note

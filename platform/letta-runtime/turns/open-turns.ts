@@ -8,7 +8,8 @@ import type { Scope } from '../protocol/frames.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import { writeWhole } from '../system/state-file.ts'
-import { CLOSED, closeOpenCalls, closeUnanswered, LATEST } from './exchange.ts'
+import { CLOSED, closeOpenCalls, closeUnanswered, LATEST, leaveAtThat } from './exchange.ts'
+import { isReport, NOT_AWAITED } from './strangers-words.ts'
 
 const BROKE_OFF = { stopReason: 'aborted', errorMessage: CLOSED.message }
 
@@ -19,6 +20,8 @@ interface Note {
   scope: Scope
   queued: UserMessage[]
   draft: AssistantMessage | null
+  /** The id of the message that the turn answers, when it had come by itself. */
+  unasked?: string | undefined
   /** The report of work that goes on beside the chat; until it comes, one that says that it was cut off. */
   report?: UserMessage
 }
@@ -35,8 +38,8 @@ export class OpenTurns {
   }
 
   /** `queued`: messages whose senders were told that they are safe, though no transcript has them yet. */
-  open(scope: Scope, queued: UserMessage[] = []): OpenTurn {
-    const note = { pid: process.pid, place: this.place, scope, queued, draft: null }
+  open(scope: Scope, queued: UserMessage[] = [], unasked?: string): OpenTurn {
+    const note = { pid: process.pid, place: this.place, scope, queued, draft: null, unasked }
     return new OpenTurn(join(this.folder, `${randomUUID()}.json`), note)
   }
 
@@ -62,7 +65,10 @@ export class OpenTurns {
         const results = closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.')
         const draft = note.draft && !stored.has(note.draft.id) ? [{ ...note.draft, ...BROKE_OFF }] : []
         const queued = note.queued.filter(({ id, otid }) => !stored.has(id) && !(otid && otids.has(otid)))
-        const missing: StoredMessage[] = [...results, ...draft, ...queued]
+        const ended: StoredMessage[] = [...results, ...draft]
+        const asked = messages.findLast(message => message.role === 'user' && !isReport(message))
+        if (asked && asked.id === note.unasked) ended.push(...leaveAtThat([...messages, ...ended], store, NOT_AWAITED))
+        const missing = [...ended, ...queued]
         if (note.report) {
           if (!stored.has(note.report.id)) missing.push({ ...note.report, timestamp: Date.now() })
         } else if (isAlone) missing.push(...closeUnanswered([...messages, ...missing], store, BROKE_OFF.errorMessage))

@@ -309,6 +309,22 @@ test('what came by itself may meet with silence, and is never done with the pers
   expect(read).toMatch(/exam\..*come by itself.*Plan my day\..*come by itself.*sow\?(?!.*reminder).*Hello$/s)
 })
 
+test('a schedule during which the runtime was killed isn’t done with the person’s next message either', async () => {
+  const { url, asked } = await startModelServer(() => (asked.length === 1 ? new Promise(() => {}) : 'Hello.'))
+  const server = await TestServer.start()
+  const client = await server.connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
+  const schedule = { ...chat, prompt: 'Plan my day.', recurring: true, cron: '0 9 1 1 *' }
+  const { task } = await client.request('cron_add', schedule)
+  await client.request('cron_trigger', { task_id: task.id })
+  await expect.poll(() => asked).toHaveLength(1)
+  await server.end('SIGKILL')
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  await next.say(chat, 'Hello')
+  expect(String(asked[1]!.messages.at(-1)!.content)).toMatch(/Plan my day\..*come by itself.*Hello$/s)
+})
+
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
