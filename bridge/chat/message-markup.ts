@@ -1,5 +1,6 @@
 // The text form in which a person's message names the files, pictures and GIFs that go with it: written for the
 // companion and for the row that the window shows at once, read back where the transcript shows the message.
+import { readRuntimeNotice } from '../../ground/runtime-notice.ts'
 import { withinElements } from '../../ground/within-elements.ts'
 import type { Attachment } from '../records/chat.ts'
 
@@ -106,3 +107,6 @@ export const withChannelWords = (text: string) =>
     const sender = attributeIn(about, 'sender_name')
     return unquoted(sender ? `${sender}: ${words}` : words)
   })
+
+/** What stands as the person's message, in words alone: theirs, a report's, or those of people on Telegram or Discord. */
+export const messageWords = (whole: string) => withChannelWords(readRuntimeNotice(whole)?.words ?? inWords(whole))

@@ -193,7 +193,10 @@ test('a chat that could not be read says why, and is read again when asked', asy
 test('older history is read-only, and goes on in a new chat', async () => {
   const volume = (id: string, of: string, title: string) =>
     sampleChat(id, { title, history: { of, part: 1, firstAt: '2024-03-01T10:00:00Z', lastAt: '2024-03-01T11:00:00Z' } })
-  const { get, add } = await openChat([said('a', 'The boat leaves at eight.')], {
+  const asked = '<channel-notification source="telegram" sender_name="Ana">When?</channel-notification>'
+  const toolInput = { action: 'send', channel: 'telegram', message: 'The boat leaves at eight.' }
+  const call = { toolCallId: 't', toolName: 'MessageChannel', toolInput, status: 'complete' }
+  const { get, add } = await openChat([said('asked', asked, 'user'), { kind: 'tool_call', key: 'b', ...call }], {
     listHistory: () => [
       volume('v1', 'c9', 'History · Ferry · times · 2024-03-01 to 2024-03-01'),
       volume('v2', 'main', 'x'),
@@ -214,6 +217,13 @@ test('older history is read-only, and goes on in a new chat', async () => {
   fireEvent.click(button('Continue from here'))
   expect(get().activeId).toBeNull()
   expect(get().drafts['new:anna']).toMatch(/^Picking up from our earlier chat on .*\n> The boat leaves at eight\.\n\n$/)
+
+  await act(async () => {
+    get().openChat('v1', 'asked')
+    await settled()
+  })
+  fireEvent.click(button('Continue from here'))
+  expect(get().drafts['new:anna']).toMatch(/\n> Ana: When\?\n\n$/)
 })
 
 test('a chat is read again when its newest message is another, until that was seen', async () => {

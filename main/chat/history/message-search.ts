@@ -1,10 +1,9 @@
 // Finds what was said in any of a companion's chats, with the search of the Letta command-line program.
 import { execFile } from 'node:child_process'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
-import { inWords, withChannelWords } from '../../../bridge/chat/message-markup.ts'
+import { messageWords, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
-import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
@@ -55,7 +54,7 @@ function resultOf(hit: Hit, agentId: string): MessageSearchResult {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
     role: String(type ?? '').replace(/_message$/, ''),
-    text: withChannelWords(type === 'user_message' ? (readRuntimeNotice(text)?.words ?? inWords(text)) : text),
+    text: type === 'user_message' ? messageWords(text) : withChannelWords(text),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
 }

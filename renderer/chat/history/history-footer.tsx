@@ -1,17 +1,26 @@
+import { messageWords } from '../../../bridge/chat/message-markup.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { wordsOfCall } from '../../../ground/sent-words.ts'
+import type { ShownRow } from '../../store/rows/rows.ts'
 import { useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { focusedRow, openRows } from '../open-chat.ts'
 import { historyChatTitle } from './history-title.ts'
+
+/** What the companion sent or spoke stands in its calls. */
+function wordsOf(row: ShownRow): string | null {
+  if (row.kind === 'tool_call') return wordsOfCall(row.toolName, row.toolInput)
+  if (row.kind === 'compaction') return null
+  return row.kind === 'user' ? messageWords(row.text) : row.text
+}
 
 /** Stands in the composer's place under a read-only volume of older messages. */
 export function HistoryFooter({ volume }: { volume: ConversationSummary }) {
   const store = useStoreApi()
   function goOn() {
     const state = store.getState()
-    const row = focusedRow(state) ?? openRows(state).findLast(({ kind }) => kind === 'user' || kind === 'assistant')
-    const quote = row && 'text' in row ? row.text : null
-    state.continueFromHistory(quote || null, row?.date ?? volume.history?.lastAt ?? null)
+    const row = focusedRow(state) ?? openRows(state).findLast(row => row.kind !== 'reasoning' && wordsOf(row))
+    state.continueFromHistory((row && wordsOf(row)) || null, row?.date ?? volume.history?.lastAt ?? null)
   }
   return (
     <div className="flex items-center gap-3 rounded-sheet border border-line bg-panel px-4 py-3 leading-normal">
