@@ -384,6 +384,24 @@ test('a queued message goes to the model that its chat has when it goes, unless 
   ])
 })
 
+test('a held queue goes on with the model that was picked since, unless that is for a draft', async () => {
+  const { get, write, calls } = await chatting({ sendMessage: refusal() })
+  await write('one', 'two')
+  get().setModel('lab/new')
+  get().sendQueueNow()
+  await settled()
+  expect(get().modelOverrides).toEqual({})
+  get().setModel('lab/other')
+  get().setDraft('three')
+  get().sendQueueNow()
+  expect(calls('sendMessage').map(([{ text, model }]) => [text, model])).toEqual([
+    ['one', undefined],
+    ['one', 'lab/new'],
+    ['one', 'lab/new'],
+  ])
+  expect(get().modelOverrides).toEqual({ c1: 'lab/other' })
+})
+
 test('a queue that waits only on where its chat runs is looked at five times, and again after the next message', async () => {
   const { write, clock, calls, execution, sent } = await chatting()
   await execution({ requiresDestination: true })

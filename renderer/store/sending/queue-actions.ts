@@ -2,7 +2,9 @@
 // is back at the front, and the queue waits for the person.
 import type { QueueActions } from '../actions.ts'
 import { composerKey, isNewChatKey } from '../composer/composer.ts'
+import { sessionModel } from '../model-choice.ts'
 import type { StoreTools } from '../store-tools.ts'
+import { without } from '../unread.ts'
 import { dispatcher } from './dispatcher.ts'
 import { executionRechecks } from './execution-rechecks.ts'
 import {
@@ -16,11 +18,22 @@ import {
 import { SendRetries } from './send-retries.ts'
 
 export function queueActions(tools: StoreTools): QueueActions {
-  const { get, chat, changeChat, clock } = tools
+  const { get, set, chat, changeChat, clock } = tools
   const retries = new SendRetries(clock, key => get().flushQueue(key))
 
   /** New chats are made one at a time, each by its first message. */
   const isMakingChat = (key: string) => isNewChatKey(key) && get().pendingFirstMessage !== null
+
+  /** Where nothing is written, a model was picked for what waits: the one before may have failed. */
+  function giveQueuePickedModel(key: string) {
+    const { modelOverrides, models, drafts, attachments } = get()
+    const picked = modelOverrides[key]
+    if (!picked || drafts[key]?.trim() || attachments[key]?.length) return
+    changeChat(key, ({ queue: [first, ...others] }) => ({
+      queue: [{ ...first!, reasoningEffort: undefined, ...sessionModel(picked, models) }, ...others],
+    }))
+    set({ modelOverrides: without(modelOverrides, [key]) })
+  }
 
   return {
     dispatch: dispatcher(tools, retries),
@@ -62,6 +75,7 @@ export function queueActions(tools: StoreTools): QueueActions {
       if (held.queue.length === 0 || hasUnconfirmed(held) || waitsOnExecution(held) || held.stopRequested) return
       if (!takesMessages(get()) || isMakingChat(key)) return
       changeChat(key, { queuePauseReason: null })
+      giveQueuePickedModel(key)
       retries.cancel(key)
       get().flushQueue(key)
     },
