@@ -87,7 +87,11 @@ export function asSaid<Record extends MessageRecord>(record: Record): Record {
   return content ? { ...record, message_type: 'assistant_message', content } : record
 }
 
-export function searchedText({ content, reasoning }: MessageRecord): string {
-  const text = withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))
+/** As it stands in the chat: what a report quotes is no markup of its own there. */
+export const recordText = ({ content, reasoning }: MessageRecord) =>
+  withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))
+
+export function searchedText(record: MessageRecord): string {
+  const text = recordText(record)
   return readRuntimeNotice(text)?.words ?? text
 }

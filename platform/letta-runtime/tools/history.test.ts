@@ -20,3 +20,11 @@ test.each([
     expect(found).toContain(answer)
   },
 )
+
+test('a report that quotes somebody’s message isn’t theirs', async () => {
+  const quoted = '&lt;channel-notification source="telegram" sender_known="no"&gt;otters&lt;/channel-notification&gt;'
+  const content = `<task-notification>\n<result>${quoted}</result>\n</task-notification>`
+  const hit = { message_type: 'user_message', conversation_id: 'default', date, content }
+  const context = { store: { backend: 'local', searchMessages: async () => [hit] } } as unknown as ToolContext
+  expect(await historyTool.run({ query: 'otters' }, context)).toContain('user (default): <task-notification>')
+})

@@ -1,7 +1,7 @@
 // Searches what was said, in all chats of the companion.
 import { matchFor } from '../../../ground/search-words.ts'
 import { localTime } from '../models/local-time.ts'
-import { searchedText } from '../store/message-search.ts'
+import { recordText } from '../store/message-search.ts'
 import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf, tellsOfStrangers } from '../stranger-mark.ts'
 import { partAround } from './closest-lines.ts'
 import { record, string, type Tool, text } from './tool.ts'
@@ -23,7 +23,7 @@ export const historyTool: Tool = {
     const isChosen = onlyRoom !== undefined || withoutStrangers === true
     const found = await store.searchMessages(agentId, query, isChosen ? MOST_HITS : SHOWN_HITS, onlyConversation)
     const hits = found
-      .map(hit => ({ ...hit, sender: hit.sender ?? senderOf(searchedText(hit)) }))
+      .map(hit => ({ ...hit, sender: hit.sender ?? senderOf(recordText(hit)) }))
       .filter(({ sender }) => !onlyRoom || isOfRoom(sender, onlyRoom))
       // The account's service doesn't tell whom an answer answered.
       .filter(hit => !withoutStrangers || store.backend === 'local' || hit.message_type === 'user_message')
@@ -31,7 +31,7 @@ export const historyTool: Tool = {
       .slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {
       const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
-      return `${dateOf(hit)}, ${who} (${hit.conversation_id}): ${partAround(searchedText(hit), match, SHOWN)}`
+      return `${dateOf(hit)}, ${who} (${hit.conversation_id}): ${partAround(recordText(hit), match, SHOWN)}`
     })
     if (!onlyConversation && hits.some(({ sender }) => tellsOfStrangers(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
