@@ -14,6 +14,14 @@ const PLAIN: Record<string, string> = {
   ß: 'ss',
   æ: 'ae',
   œ: 'oe',
+  // Copied from PDFs.
+  ﬀ: 'ff',
+  ﬁ: 'fi',
+  ﬂ: 'fl',
+  ﬃ: 'ffi',
+  ﬄ: 'ffl',
+  // Where a web page may break a word.
+  '\u00ad': '',
 }
 
 /** In the scripts of Europe people leave out the marks of letters. In others these tell one word from another. */
@@ -22,7 +30,7 @@ const withoutMarks = (text: string) =>
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .normalize('NFC')
-    .replace(/[łøđðħŧıþßæœ]/g, letter => PLAIN[letter]!)
+    .replace(/[łøđðħŧıþßæœﬀ-ﬄ\u00ad]/g, letter => PLAIN[letter]!)
 
 /** The same letters in one form, whoever wrote them: "Jose" is "José". It may be longer or shorter than the text. */
 export const comparable = (text: string) => {
@@ -113,6 +121,7 @@ const othersOf = (word: string) => {
 const runsOf = (text: string) =>
   text
     .normalize('NFC')
+    .replaceAll('\u00ad', '')
     .toLowerCase()
     .match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
 
