@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
 import { comparable, matchFor, rootOf, wordsOf } from '../../../ground/search-words.ts'
-import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
+import { isImported, memoryPaths, toldOf } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { closestLines, type PlacedLine, partAround, writtenLines } from './closest-lines.ts'
@@ -82,5 +82,5 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
 async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {
   const text = (await readFile(file, 'utf8').catch(nullWhenMissing)) ?? ''
   if (!pattern.test(comparable(text))) return []
-  return writtenLines(path, frontMatter(text)?.body ?? text).filter(({ line }) => pattern.test(comparable(line)))
+  return writtenLines(path, toldOf(text)).filter(({ line }) => pattern.test(comparable(line)))
 }

@@ -7,6 +7,7 @@ import { callService } from '../store/account-service.ts'
 import { openCloudStore } from '../store/cloud-store.ts'
 import { openStore } from '../store/store.fixture.ts'
 import type { Memory, StoredMessage } from '../store/store.ts'
+import { coreMemory } from '../turns/core-memory.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 import { HiddenSecrets } from './hidden-secrets.ts'
 import { memoryTools } from './memory.ts'
@@ -260,6 +261,22 @@ test('a text that brings its own front matter gets no second one', async () => {
   )
   expect(await insert('skills/tea/run.py', 'print(1)')).toBe('print(1)\n')
   expect(await insert('skills/tea/SKILL.md', 'Boil water.', 'When tea is wanted')).toMatch(/^---\nname: tea\n/)
+})
+
+test('a companion knows and finds what people keep in the front matter of their notes', async () => {
+  const { memory, put } = await localCompanion()
+  put('MEMORY.md', '# Memory')
+  put('ana.md', '---\nname: Ana\ndescription: A friend\ndate of birth: 4 March\n---\nAna sails.')
+  put('leo.md', '---\nname: Leo\ndescription: >\n  My\n\n  brother\n---\n\nLeo rows.')
+  const prompt = coreMemory(await memory.notes(), 128_000)
+  expect(prompt).toContain('date of birth: 4 March\n---\nAna sails.')
+  expect(prompt).toContain('<memory_file path="leo.md">\nLeo rows.')
+  expect(await lookInto(memory)({ query: 'birth' })).toBe('ana.md:4: date of birth: 4 March')
+  const insert = memoryTools.find(({ name }) => name === 'memory_insert')!
+  await insert.run({ path: 'leo.md', text: '---\nphone: 555 0199\n---\nLeo sings.' }, contextOf(memory))
+  expect(await memory.read('leo.md')).toContain('phone: 555 0199')
+  await insert.run({ path: 'mia.md', text: '---\nphone: 555 0198\n---\nMia sings.' }, contextOf(memory))
+  expect(await memory.read('mia.md')).toContain('description: Mia sings.\nphone: 555 0198\n')
 })
 
 test('what the person saves at the same moment as their companion stays', async () => {

@@ -8,7 +8,7 @@ import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { frontMatter } from '../store/memory/memory-files.ts'
+import { toldOf } from '../store/memory/memory-files.ts'
 import type { Agent, Conversation, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
@@ -109,8 +109,7 @@ export async function newExchange(
     heardStrangers: exchange.heardStrangers(),
     seen,
     isOnlyInPrompt: async (path, text) =>
-      !isNamedBefore(exchange.messages, path) &&
-      (await exchange.system()).includes(noteOfPrompt(path, frontMatter(text)?.body ?? text)),
+      !isNamedBefore(exchange.messages, path) && (await exchange.system()).includes(noteOfPrompt(path, toldOf(text))),
     changedNotes: () => changedSince(told, reach().memory),
     window: exchange.window,
     callId: call.id,

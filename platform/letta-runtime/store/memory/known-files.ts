@@ -99,9 +99,9 @@ export class KnownFiles {
   }
 }
 
-const noteOf = ({ size: _, links: __, ...note }: FileSaid): Note => note
+const noteOf = ({ size: _, links: __, told, ...note }: FileSaid): Note => ({ ...note, content: told })
 
 function entryOf(said: FileSaid, known: ReadonlySet<string>): MemoryEntry {
-  const { name: _, links: __, ...entry } = said
+  const { name: _, links: __, told: ___, ...entry } = said
   return { ...entry, references: references(said, known) }
 }

@@ -22,14 +22,25 @@ const FIRST_WORDS = 600
 export interface FrontMatter {
   fields: Record<string, string>
   body: string
+  /** Whether it says more than a name and a description: people keep a birthday there, or a telephone number. */
+  saysMore: boolean
 }
+
+/** With the lines that belong to them. */
+const LABELS = /^(?:name|description):.*\r?\n(?:[ \t].*\r?\n|\r?\n)*/gim
 
 /** The fields between two lines of "---" at the very start; null when the text has none. */
 export function frontMatter(text: string): FrontMatter | null {
   const match = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
   if (!match) return null
   const fields = Object.fromEntries(frontFields(match[1]!))
-  return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, '') }
+  const saysMore = match[1]!.replace(LABELS, '').trim() !== ''
+  return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, ''), saysMore }
+}
+
+/** What a companion is told of a note and searches, beside its name and description. */
+export function toldOf(text: string, front = frontMatter(text)): string {
+  return front && !front.saysMore ? front.body : text
 }
 
 export function isIndex(path: string): boolean {
@@ -74,13 +85,19 @@ export const kindOf = (path: string): MemoryEntry['kind'] =>
 function contentOf(kind: MemoryEntry['kind'], text: string | null) {
   const front = kind === 'markdown' && text ? frontMatter(text) : null
   const { name, description } = front?.fields ?? {}
-  return { content: front?.body ?? text ?? '', ...(name && { name }), ...(description && { description }) }
+  return {
+    content: front?.body ?? text ?? '',
+    told: toldOf(text ?? '', front),
+    ...(name && { name }),
+    ...(description && { description }),
+  }
 }
 
 /** What a file gives by itself: `links` are as its text has them. */
 export interface FileSaid extends Note {
   size: number
   links: string[]
+  told: string
 }
 
 /** With `excerpts`, an imported conversation comes without all but its first words. */
@@ -94,7 +111,7 @@ export function readSaid(folder: string, path: string, size: number, excerpts: b
   const said = { relative_path: path, kind, size, ...contentOf(kind, text), links }
   // As a copy, since each part of a text keeps the whole of it in memory.
   const beginning = () => said.content.slice(0, FIRST_WORDS).toWellFormed()
-  return isCut ? structuredClone({ ...said, content: beginning(), excerpt: true }) : said
+  return isCut ? structuredClone({ ...said, content: beginning(), told: '', excerpt: true }) : said
 }
 
 function bothEnds(file: string, size: number): string {
