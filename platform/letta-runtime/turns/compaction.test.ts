@@ -36,7 +36,6 @@ test('a summary beside the last exchange and a long question takes nothing of th
   messages[4]!.content = 'x'.repeat(8_000)
   let size = 0
   const store = {
-    retrieveConversation: async () => ({ in_context_message_ids: [] }),
     async compact(_: unknown, { summary, firstKeptId }: Compaction) {
       const message = { id: 'summary', role: 'user', content: summary, timestamp: 0 } as const
       size = estimateMessages([message, ...messages.slice(Number(firstKeptId))])
@@ -47,6 +46,28 @@ test('a summary beside the last exchange and a long question takes nothing of th
   await compact(store, { agent_id: '', conversation_id: '' }, model, messages, wish)
   expect(size).toBeGreaterThan(2_000)
   expect(size).toBeLessThanOrEqual(2_600)
+})
+
+test('of countless messages, those that a small model wasn’t told of stay', async () => {
+  let told = ''
+  const answer: Model['answer'] = async function* ({ messages }) {
+    told += messages[0]!.content
+    yield { type: 'text', text: 'They talked.' }
+  }
+  const model = { contextWindow: 4_096, limits: { prepare: async () => {} }, answer } as unknown as Model
+  const messages = transcript('uatt'.repeat(300))
+  for (const message of messages) message.content = [{ type: 'text', text: `fact-${message.id}. ${'x'.repeat(400)}` }]
+  let first = 0
+  const store = {
+    async compact(_: unknown, { firstKeptId }: Compaction) {
+      first = Number(firstKeptId)
+    },
+  } as unknown as Store
+  const wish = { trigger: 'context_window', contextWindow: 4_096, signal: new AbortController().signal } as const
+  await compact(store, { agent_id: '', conversation_id: '' }, model, messages, wish)
+  expect(first).toBeGreaterThan(100)
+  expect(messages[first]!.role).not.toBe('toolResult')
+  expect(messages.slice(0, first).filter(({ id }) => !told.includes(`fact-${id}.`))).toEqual([])
 })
 
 test('an answer that had no end is summarised without its echo, and the summary has no thoughts', async () => {
@@ -60,6 +81,7 @@ test('an answer that had no end is summarised without its echo, and the summary 
   const model = { contextWindow: 32_000, answer } as Model
   const echo = { type: 'text', text: `Well. ${'And so on. '.repeat(3_000)}` }
   const messages = [{ role: 'assistant', content: [echo] } as StoredMessage]
-  expect(await summarise(model, messages, 1_000, new AbortController().signal)).toBe('They talked.')
+  const { summary } = await summarise(model, messages, 1_000, new AbortController().signal)
+  expect(summary).toBe('They talked.')
   expect(asked).toEqual(['You: Well. And so on…'])
 })

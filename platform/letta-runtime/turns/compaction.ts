@@ -44,16 +44,22 @@ export async function compact(
     running,
     isAsked ? 0 : Math.min(room * 0.6, free - LEAST_SUMMARY),
   )
-  const old = messages.slice(0, kept)
-  const asked = question.filter(message => old.includes(message))
-  if (old.length - asked.length < 2) return null
-  const left = messages.slice(kept)
+  const split = (at: number) => {
+    const old = messages.slice(0, at)
+    return { old, asked: question.filter(message => old.includes(message)), left: messages.slice(at) }
+  }
+  const wanted = split(kept)
+  if (wanted.old.length - wanted.asked.length < 2) return null
   // As much again stays free, so that the next summary is far away.
-  const length = Math.min(room / 3, (room - estimateMessages([...asked, ...left])) / 2)
-  const summary = model.limits ? await summarise(model, old, length, signal, loads) : plainSummary(old)
+  const length = Math.min(room / 3, (room - estimateMessages([...wanted.asked, ...wanted.left])) / 2)
+  const { summary, told } = model.limits
+    ? await summarise(model, wanted.old, length, signal, loads)
+    : { summary: plainSummary(wanted.old), told: kept }
   signal.throwIfAborted()
-  const { in_context_message_ids } = await store.retrieveConversation(chat)
-  const count = Math.max(in_context_message_ids.length, messages.length)
+  let first = told
+  // A result stays with its call.
+  while (messages[first]?.role === 'toolResult') first--
+  const { old, asked, left } = split(first)
   return await store.compact(chat, {
     summary,
     firstKeptId: left[0]?.id ?? null,
@@ -62,10 +68,9 @@ export async function compact(
     stats: {
       trigger,
       context_window: contextWindow,
-      messages_count_before: count,
+      messages_count_before: messages.length,
       messages_count_after: asked.length + left.length + 1,
-      // Of a very long chat only the newest messages were read: the others count as if they were like them.
-      context_tokens_before: Math.round((estimateMessages(messages) * count) / messages.length),
+      context_tokens_before: estimateMessages(messages),
       context_tokens_after: estimateMessages([...asked, ...left]) + Math.ceil(summary.length / 4),
     },
   })

@@ -7,7 +7,7 @@ import type { ImagePart, StoredMessage, TextPart } from '../store/store.ts'
 const SHORTEST = 60
 const PICTURE = 1_000
 export const LEFT_OUT_ID = 'left-out'
-export const LEFT_OUT = '[Earlier messages are left out here: there is no room for them.]'
+const LEFT_OUT = '[Earlier messages are left out here: there is no room for them.]'
 
 /** `running`: where the running turn begins. */
 export function fitMessages(messages: StoredMessage[], room: number, running: number): StoredMessage[] {

@@ -7,7 +7,7 @@ import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../models/
 import { textOf, writtenAt } from '../store/message-records.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
-import { fairShare, LEFT_OUT, shortenedText } from './fit-messages.ts'
+import { fairShare, shortenedText } from './fit-messages.ts'
 import { waitedForLoading } from './loading.ts'
 import { heard } from './strangers-words.ts'
 
@@ -31,28 +31,29 @@ const instructions = (words: number) =>
   'names and values, and whatever was forbidden or needs care. ' +
   `Leave out greetings and what no longer matters. Write at most ${words} words.`
 
-/** `length`: what the summary should stay below, in tokens. */
+/**
+ * `length`: what the summary should stay below, in tokens. `told`: how many of the messages, from the first on, it tells of.
+ * The others have to stay.
+ */
 export async function summarise(
   model: Model,
   messages: StoredMessage[],
   length: number,
   signal: AbortSignal,
   loads?: () => void,
-): Promise<string> {
+): Promise<{ summary: string; told: number }> {
   await model.limits?.prepare(signal, loads)
   const words = Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2)))
   const most = Math.max(LEAST_TOKENS, Math.min(length, words * MOST_TOKENS_A_WORD))
   let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
+  let told = messages.length - lines.length
   let room = model.contextWindow / 2
-  let isPart = false
   let began = Date.now()
   let waits = 0
   let pieces = 0
   const shorten = () => {
-    const fitting = shortened(lines, room * Math.max(1, MOST_PIECES - pieces))
-    isPart ||= fitting.length < lines.length
-    lines = fitting
+    lines = shortened(lines, room * Math.max(1, MOST_PIECES - pieces))
   }
   shorten()
   while (lines.length > 0) {
@@ -62,6 +63,7 @@ export async function summarise(
     try {
       summary = await answerTo(model, instructions(words), text, most, signal)
       lines = lines.slice(count)
+      told += count
       pieces++
       began = Date.now()
       waits = 0
@@ -76,7 +78,7 @@ export async function summarise(
       shorten()
     }
   }
-  return isPart ? `${LEFT_OUT}\n\n${summary}` : summary
+  return { summary, told }
 }
 
 function lineOf(message: StoredMessage): string {
@@ -97,12 +99,11 @@ function countFitting(lines: string[], room: number): number {
   return beyond < 0 ? lines.length : Math.max(1, beyond)
 }
 
-/** All of them, the long ones shortened, in about so many tokens. Of countless ones the oldest are left to the search. */
+/** All of them, the long ones shortened, in about so many tokens. Of countless ones the newest wait for the next summary. */
 function shortened(lines: string[], tokens: number): string[] {
   const most = fairShare(lines.map(estimateTokens), tokens)
   const short = lines.map(line => shortenedText(line, most))
-  let taken = 0
-  return short.slice(short.findLastIndex(line => (taken += estimateTokens(line)) > tokens * 1.1) + 1)
+  return short.slice(0, countFitting(short, tokens * 1.1))
 }
 
 /** An answer far beyond what was asked is cut. */
