@@ -175,6 +175,9 @@ test('a long chat that moves to a small model is summarised in pieces that fit',
         .text.match(/fact-\d+/g),
     ).size,
   ).toBe(10)
+  const listed = await client.history(chat)
+  expect(listed.filter(({ message_type }: Json) => message_type === 'summary_message')).toHaveLength(1)
+  expect(listed.at(-1).content).toBe('Noted.')
 })
 
 test('a summary for a small model tells of all that a large one was told, with the built-in model in between', async () => {

@@ -64,15 +64,15 @@ export class ContextRoom {
   async keepWithin(): Promise<boolean> {
     const { model, signal } = this.exchange
     this.refusals = 0
-    if (model.limits) {
-      await model.limits.prepare(signal, () => tellLoading(this.exchange))
-      await this.countFixed()
-      if (model.limits.cutsInSilence && this.room < LEAST_ROOM) {
-        throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)
-      }
+    // The built-in model takes anything, and its own few words would be all that the next model gets of the chat.
+    if (!model.limits) return false
+    await model.limits.prepare(signal, () => tellLoading(this.exchange))
+    await this.countFixed()
+    if (model.limits.cutsInSilence && this.room < LEAST_ROOM) {
+      throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)
     }
-    // What a language model doesn't read word for word belongs into a summary.
-    if (model.limits && !this.isWhole && estimateMessages(this.exchange.messages) >= LATEST) await this.readAgain()
+    // What the model doesn't read word for word belongs into a summary.
+    if (!this.isWhole && estimateMessages(this.exchange.messages) >= LATEST) await this.readAgain()
     const isFull = this.taken >= this.full || estimateMessages(this.messages) > this.room
     return isFull && (await this.summarise())
   }
@@ -260,7 +260,7 @@ export class ContextRoom {
       isLoading = true
     }
     // A slow model writes for minutes.
-    if (limits) tellSummarising(exchange)
+    tellSummarising(exchange)
     if (limits?.loadsFirst) loads()
     const wish = {
       trigger: 'context_window',

@@ -556,18 +556,14 @@ test('a helper works beside the chat with its own stream and reports', async () 
   expect(conversations).toEqual([])
 })
 
-test('a long context gives way to a summary, and goes on', async () => {
-  const server = await TestServer.start()
-  const client = await server.connect()
+test('a long talk with the built-in model stays word for word for the next one', async () => {
+  const client = await (await TestServer.start()).connect()
   const chat = await client.newChat()
-  await client.say(chat, `My sister is called Ana. ${'x'.repeat(60_000)}\n!say Noted.`)
-  await client.say(chat, `More. ${'y'.repeat(45_000)}\n!say Fine.`)
-  await client.say(chat, '!say And on we go.')
-  const summary = client.frames.find(({ delta }) => (delta as Json)?.message_type === 'summary_message')!.delta as Json
-  expect(summary.summary).toContain('My sister is called Ana.')
+  for (const letter of ['x', 'y', 'z']) await client.say(chat, `${letter.repeat(60_000)} Ana.\n!say Noted.`)
   const listed = await client.history(chat)
-  expect(listed.filter(({ message_type }: Json) => message_type === 'summary_message')).toHaveLength(1)
-  expect(listed.at(-1).content).toBe('And on we go.')
+  expect(listed.map(({ message_type }: Json) => message_type)).toEqual(
+    Array(3).fill(['user_message', 'assistant_message']).flat(),
+  )
 })
 
 test('a PDF on the disk is read page by page, and one that can’t be says why', async () => {
