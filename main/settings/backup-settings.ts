@@ -11,6 +11,7 @@ export const DEFAULT_BACKUP_SETTINGS: Readonly<BackupConfig> = {
   verified: {},
   lastError: {},
   lastAutoAttempt: {},
+  withoutChats: {},
   lastFull: {},
 }
 

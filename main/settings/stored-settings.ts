@@ -27,6 +27,8 @@ export interface BackupConfig {
   verified: Record<string, string>
   lastError: BackupSettingsInfo['lastError']
   lastAutoAttempt: Record<string, string>
+  /** Who was at work for so long that the last daily backup has no chats. */
+  withoutChats: Record<string, true>
   lastFull: Record<string, string>
 }
 

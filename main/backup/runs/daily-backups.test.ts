@@ -83,13 +83,13 @@ test('who quits during the day’s backup has it after the next start', async ()
   expect(await tick(at('09:30'))).toBe('ab')
 })
 
-test('a companion that was at work all the time gets another backup, with its chats, once it rests', async () => {
-  const { tick, runs, isAtWork } = daily()
+test('a companion that was at work all the time gets another backup, with its chats, once it rests, also after a restart', async () => {
+  const { tick, runs, isAtWork, settings } = daily()
   runs.backUpNow.mockResolvedValueOnce({ omissions: [{ text: '', code: 'no-chats' }] } as unknown as BackupInfo)
   isAtWork.mockResolvedValue(true)
   expect([await tick(at('03:00')), await tick(at('03:01'))]).toEqual(['ab', ''])
-  isAtWork.mockResolvedValue(false)
-  expect([await tick(at('08:00')), await tick(at('08:01'))]).toEqual(['a', ''])
+  const afterRestart = daily(settings.backupSettings())
+  expect([await afterRestart.tick(at('08:00')), await afterRestart.tick(at('08:01'))]).toEqual(['a', ''])
 })
 
 test('no attempt is made beside a running one, without its note, or after the folder has changed', async () => {

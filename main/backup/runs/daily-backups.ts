@@ -1,5 +1,6 @@
-// From the chosen time until the next day's, every companion gets one attempt. A backup made by hand in that span counts.
-// So whose computer is always off at that time has its backup when the application is next open, as the window promises.
+// From the chosen time until the next day's, every companion gets one backup, as soon as the application is open. One made
+// by hand counts, and so does one that failed. One that was cut short, by a quit or a drive that was pulled out, doesn't; and
+// who was at work all the time gets another, with the chats, once it rests.
 import { DEFAULT_BACKUP_SETTINGS } from '../../settings/backup-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { BackupConfig } from '../../settings/stored-settings.ts'
@@ -23,8 +24,6 @@ interface DailyServices {
 
 export class DailyBackups {
   readonly #services: DailyServices
-  /** At work for so long that their backup has no chats: they get another once they rest. */
-  readonly #withoutChats = new Set<string>()
   #isStarted = false
 
   constructor(services: DailyServices) {
@@ -52,34 +51,39 @@ export class DailyBackups {
     for (const { id, name } of await listAgents().catch(() => [])) {
       const current = settings.backupSettings()
       if (!current.daily || current.folder !== folder || runs.isClosing) return
-      const isDone = attemptedInWindow(current, id, due, now) && !(this.#withoutChats.has(id) && !(await isAtWork(id)))
-      if (isDone || runs.running.has(id)) continue
+      const canAddChats = current.withoutChats[id] && !(await isAtWork(id))
+      if ((attemptedInWindow(current, id, due, now) && !canAddChats) || runs.running.has(id)) continue
       // A drive that is connected later in the day still gets its backups.
       if (!(await backupFolder.isThere())) return
       // Without its note, an attempt would be made again every minute.
       if (!this.#noteAttempt(id, now)) return
-      this.#withoutChats.delete(id)
-      try {
-        const { omissions } = await runs.backUpNow(id)
-        const lacksChats = omissions.some(({ code }) => code === 'no-chats')
-        // Somebody may answer its question only in the morning, and the next night it may ask again.
-        if (lacksChats && (await isAtWork(id))) this.#withoutChats.add(id)
-      } catch (error) {
-        console.warn(`[backup] ${name}: ${safeBackupError(error)}`)
-        // So does one that was pulled out meanwhile, and the next start makes up for a quit.
-        if (runs.isClosing || !(await backupFolder.isThere())) this.#noteAttempt(id, null)
-      }
+      const lacksChats = await this.#backUp(id, name)
+      const wasCutShort = runs.isClosing || !(await backupFolder.isThere())
+      const { lastAutoAttempt, withoutChats } = settings.backupSettings()
+      if (wasCutShort) delete lastAutoAttempt[id]
+      else if (lacksChats) withoutChats[id] = true
+      else delete withoutChats[id]
+      settings.updateBackupSettings({ lastAutoAttempt, withoutChats })
     }
   }
 
-  /** Notes when today's backup was tried; null takes the note back, for an attempt that doesn't count. */
-  #noteAttempt(agentId: string, at: Date | null): boolean {
+  /** Gives whether the companion was at work for so long that its chats are missing. */
+  async #backUp(agentId: string, name: string): Promise<boolean> {
+    const { runs, isAtWork } = this.#services
+    try {
+      const { omissions } = await runs.backUpNow(agentId)
+      return omissions.some(({ code }) => code === 'no-chats') && (await isAtWork(agentId))
+    } catch (error) {
+      console.warn(`[backup] ${name}: ${safeBackupError(error)}`)
+      return false
+    }
+  }
+
+  #noteAttempt(agentId: string, at: Date): boolean {
     const { settings } = this.#services
     try {
       const { lastAutoAttempt } = settings.backupSettings()
-      if (at) lastAutoAttempt[agentId] = at.toISOString()
-      else delete lastAutoAttempt[agentId]
-      settings.updateBackupSettings({ lastAutoAttempt })
+      settings.updateBackupSettings({ lastAutoAttempt: { ...lastAutoAttempt, [agentId]: at.toISOString() } })
       return true
     } catch (error) {
       console.warn(
