@@ -1,5 +1,5 @@
 // From a reserved chat to a reply that runs: everything that has to be so before the message may leave, in its order.
-
+import { homedir } from 'node:os'
 import type { AgentClient, MessageContent, SessionOptions } from '#letta-client'
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
@@ -78,17 +78,20 @@ async function beginReply(
   checkSource: () => void,
 ): Promise<ConversationSummary> {
   const { live, execution } = road
-  const { input, signal } = send
+  const { signal } = send
+  // The window knows only the folders of the chats that it lists.
+  const cwd = send.input.cwd || (live.settings.getConversationCwd(known.id) ?? homedir())
+  const input = { ...send.input, cwd }
   checkSource()
   // What the application sends by itself changes none of the person's choices.
   const isHuman = send.origin === 'human'
   const isHere = !runner && !live.settings.isOnOwnServer()
   if (isHuman) live.settings.setAgentId(known.agentId)
-  if (isHuman && isHere && live.settings.rememberCwd(known.id, input.cwd)) {
+  if (isHuman && isHere && live.settings.rememberCwd(known.id, cwd)) {
     // The next new chat begins there.
     live.emit({ type: 'settings.updated', settings: live.settings.getSettings() })
   }
-  const ownFolder = isHuman && isHere ? input.cwd : known.cwd
+  const ownFolder = isHuman && isHere ? cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
   // Making another place ready took time, in which a reply may have begun there.
   if (runner) await waitWhileBusyElsewhere(execution, conversation, signal)

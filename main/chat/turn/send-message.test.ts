@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
@@ -168,6 +169,15 @@ test('a send that still waits for the runtime can be stopped', async () => {
   await stopTurn(road, chatId)
   expect(await waiting).toMatchObject({ kind: 'not-submitted', error: 'This send was stopped.' })
   process.kill(runtime!.pid, 'SIGCONT')
+})
+
+test('a message that names no folder works where its chat did', async () => {
+  const { newCompanion, say, folder } = withRoad(await liveFixture())
+  const [wren, ana] = [await newCompanion('Wren'), await newCompanion('Ana')]
+  await say(wren, '!say Hello.')
+  await say(ana, '!say Hello.', { cwd: tmpdir() })
+  const { chat } = await say(wren, '!say Again.', { cwd: '' })
+  expect(chat.cwd).toBe(folder)
 })
 
 test('what the application sends by itself leaves the selected companion and folder as they are', async () => {

@@ -25,13 +25,15 @@ export function sendInput(state: AppState, { agentId, conversationId }: Address,
   const listed = state.conversations.find(({ id }) => id === conversationId)
   const { id: otid, text, attachments, cwd, model, reasoningEffort } = message
   const newModel = !follows && model !== undefined && model !== listed?.model
+  // Its companion may not be the selected one any more; the main process knows the folder.
+  const isUnlisted = conversationId !== null && !listed
   const newEffort = !follows && reasoningEffort !== undefined && (newModel || reasoningEffort !== listed?.effort)
   return {
     agentId,
     conversationId,
     text,
     otid,
-    cwd: follows ? '' : (cwd ?? folderOf(state, conversationId ?? newChatKey(agentId))),
+    cwd: follows ? '' : (cwd ?? (isUnlisted ? '' : folderOf(state, conversationId ?? newChatKey(agentId)))),
     ...(newModel && { model }),
     ...(newEffort && { reasoningEffort }),
     ...(attachments.length > 0 && { attachments }),

@@ -358,9 +358,14 @@ test('a queued message works in the folder that its chat has when it goes, unles
   await write('one', 'two')
   get().setCwd('/picked')
   await write('three')
+  await write('four')
   atHome('/home')
-  for (const _ of 'two') await finish()
-  expect(calls('sendMessage').map(([{ cwd }]) => cwd)).toEqual(['/other/computer', '/home', '/picked'])
+  await finish()
+  await finish()
+  // Another companion was selected: the main process knows the folder.
+  store.setState({ conversations: [], settings: sampleSettings({ recentCwds: ['/of/another'] }) })
+  await finish()
+  expect(calls('sendMessage').map(([{ cwd }]) => cwd)).toEqual(['/other/computer', '/home', '/picked', ''])
 })
 
 test('a queued message goes to the model that its chat has when it goes, unless it was written for another', async () => {
