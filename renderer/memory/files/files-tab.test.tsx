@@ -7,7 +7,7 @@ import { after, button, failure, press, type } from '../../ui/fixture/screen.tsx
 import { sampleCommit, sampleFile } from '../fixture/memory.ts'
 import { openFiles } from '../fixture/memory-screen.tsx'
 import { loadCollapsed, loadWidth } from './list-storage.ts'
-import { clashingPath, newFilePath, withHeader } from './memory-paths.ts'
+import { clashingPath, inItsFolder, newFilePath, withHeader } from './memory-paths.ts'
 
 const FILES = ['MEMORY.md', 'notes.md', 'people/ann.md', 'people/MEMORY.md', 'trips/rome.md'].map(path =>
   sampleFile(path),
@@ -23,6 +23,15 @@ test('a typed name and text become a file with its header', () => {
   expect(['Dr. Brown', 'What does Ana like?'].map(newFilePath)).toEqual(['Dr. Brown.md', 'What does Ana like.md'])
   expect(withHeader('a/b.c.md', ' When\n to  read ', 'Hi')).toBe('---\nname: b.c\ndescription: When to read\n---\n\nHi')
   expect(withHeader('a/MEMORY.md', '', 'Hi')).toBe('Hi')
+  const kept = ['People/MEMORY.md', 'People/Old/a.md', 'Trips/a.md', 'trips/b.md', 'tea.md']
+  const filed = ['people/old/b.md', 'PEOPLE/New/b.md', 'trips/c.md', 'tea.md/b.md', 'Tea.md']
+  expect(filed.map(path => inItsFolder(kept, path))).toEqual([
+    'People/Old/b.md',
+    'People/New/b.md',
+    'trips/c.md',
+    'tea.md/b.md',
+    'Tea.md',
+  ])
   // From a Mac: a second one would stop all backups.
   expect(clashingPath(['cafe\u0301.md'], 'Caf\u00e9.md')).toBe('cafe\u0301.md')
   // Pasted from another program.

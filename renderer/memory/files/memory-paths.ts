@@ -23,6 +23,18 @@ export function newFilePath(raw: string): string {
   return file.split('/').map(portableName).join('/')
 }
 
+/** The path in the folder that is there: "people/ana.md" belongs into "People", as when a companion writes it. */
+export function inItsFolder(paths: string[], path: string): string {
+  for (let depth = path.split('/').length - 1; depth > 0; depth--) {
+    const folderOf = (other: string) => other.split('/').slice(0, -1).slice(0, depth).join('/')
+    const wanted = folderOf(path)
+    const folders = paths.map(folderOf)
+    const kept = folders.includes(wanted) ? wanted : folders.find(folder => looksAlike(folder, wanted))
+    if (kept) return kept + path.slice(wanted.length)
+  }
+  return path
+}
+
 /** A path that this computer may take for the same file. */
 export const clashingPath = (paths: string[], path: string) => paths.find(existing => looksAlike(existing, path))
 

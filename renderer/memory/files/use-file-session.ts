@@ -8,7 +8,7 @@ import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.t
 import { useIsShown } from '../../ui/use-is-shown.ts'
 import { type FileMode, isUnsaved, isWriting, type NewMode, type Target, targetOf, VIEW } from './file-mode.ts'
 import { forgetSavedDraft, keepDraft, keptDraft } from './kept-draft.ts'
-import { clashingPath, INDEX, newFilePath, withHeader } from './memory-paths.ts'
+import { clashingPath, INDEX, inItsFolder, newFilePath, withHeader } from './memory-paths.ts'
 
 const NO_FILES: MemoryFile[] = []
 
@@ -132,11 +132,9 @@ export function useFileSession(agentId: string | null, memory: ShownMemory | nul
   const view = () => setMode(VIEW)
 
   function create({ path: typed, description, draft }: NewMode) {
-    const path = newFilePath(typed)
-    const clash = clashingPath(
-      files.map(file => file.path),
-      path,
-    )
+    const paths = files.map(file => file.path)
+    const path = inItsFolder(paths, newFilePath(typed))
+    const clash = clashingPath(paths, path)
     if (clash === path) return setError(`${path} already exists.`)
     if (clash) {
       return setError(
