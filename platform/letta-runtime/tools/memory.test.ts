@@ -271,7 +271,9 @@ test('a companion knows and finds what people keep in the front matter of their 
   const prompt = coreMemory(await memory.notes(), 128_000)
   expect(prompt).toContain('date of birth: 4 March\n---\nAna sails.')
   expect(prompt).toContain('<memory_file path="leo.md">\nLeo rows.')
-  expect(await lookInto(memory)({ query: 'birth' })).toBe('ana.md:4: date of birth: 4 March')
+  const look = lookInto(memory)
+  expect(await look({ query: 'birth' })).toBe('ana.md:4: date of birth: 4 March')
+  expect(await look({ query: 'Ana' })).toBe('ana.md:6: Ana sails.\nana.md: A friend\nana.md:4: date of birth: 4 March')
   const insert = memoryTools.find(({ name }) => name === 'memory_insert')!
   await insert.run({ path: 'leo.md', text: '---\nphone: 555 0199\n---\nLeo sings.' }, contextOf(memory))
   expect(await memory.read('leo.md')).toContain('phone: 555 0199')

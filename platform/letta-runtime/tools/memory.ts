@@ -121,23 +121,32 @@ interface NoteLine extends PlacedLine {
 function linesOf({ relative_path: path, name = '', description, content }: Note): NoteLine[] {
   const note = [path.replace(/\.md$/, ''), name, description ?? ''].join('\n')
   const lines: NoteLine[] = description ? [{ path, place: path, line: description, about: note, heading: '' }] : []
+  /** What its front matter says beside those comes last: of a web clipping that is much, and seldom what is looked for. */
+  const further: NoteLine[] = []
+  const front = frontMatter(content)
+  const start = front ? content.slice(0, -front.body.length || undefined).split('\n').length - 1 : 0
   let headings: string[] = []
   /** A heading that nothing stands under, so far. */
   let bare: NoteLine | undefined
   for (const [index, text] of content.split('\n').entries()) {
     const place = `${path}:${index + 1}`
+    if (index < start) {
+      const isTold = /^(?:---|name:|description:|\s*$)/i.test(text)
+      if (!isTold) further.push({ path, place, line: text.trim(), about: note, heading: '' })
+      continue
+    }
     const [, marks, title] = /^\s*(#+)\s+(.*)/.exec(text) ?? []
     if (marks) {
       if (bare) lines.push(bare)
       headings = [...headings.slice(0, marks.length - 1), title!.trim()]
       bare = isIndex(path) ? undefined : { path, place, line: title!.trim(), about: note, heading: '' }
-    } else if (/[^\s-]/.test(text)) {
+    } else if (text.trim() !== '') {
       bare = undefined
       const about = [note, ...headings].join('\n')
       lines.push({ path, place, line: text.trim(), about, heading: headings.at(-1) ?? '' })
     }
   }
-  return bare ? [...lines, bare] : lines
+  return [...lines, ...(bare ? [bare] : []), ...further]
 }
 
 const insert: Tool = {
