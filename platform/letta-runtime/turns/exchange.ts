@@ -308,12 +308,13 @@ const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion', 'ask_user_question']
 
 /** A model may have nothing to add to its last tool; but a question that got no word at all looks like a fault. */
 async function closeSilent(exchange: Exchange): Promise<void> {
-  const { messages, start, model, tools, isTheirs } = exchange
+  const { messages, start, model, tools, isTheirs, maySayNothing } = exchange
   const turn = messages.slice(start)
   // Behind it there may be a thought.
   const last = turn.findLast(message => message.role === 'toolResult')
   const kind = last && tools.find(({ name }) => name === last.toolName)?.kind
-  if (!isTheirs || !model.limits || !kind || kind === 'client' || SPEAKS.includes(last.toolName)) return
+  if (maySayNothing || !isTheirs || !model.limits) return
+  if (!kind || kind === 'client' || SPEAKS.includes(last.toolName)) return
   if (turn.some(message => message.role === 'assistant' && plainText(message).trim() !== '')) return
   await remark(exchange, `${model.title} ended its turn without a word.`)
 }

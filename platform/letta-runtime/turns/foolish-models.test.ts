@@ -24,7 +24,7 @@ async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: 
   return { server, client, asked, chat: await client.newChat(settings) }
 }
 
-test('a question that ends without a word after a tool says so', async () => {
+test('a question that ends without a word after a tool says so, and a heartbeat may', async () => {
   let words = ''
   const { client, chat } = await chatWith(request =>
     request.messages.at(-1)!.role === 'tool' ? words : { tool: 'LS', input: null },
@@ -39,6 +39,11 @@ test('a question that ends without a word after a tool says so', async () => {
   words = 'Nothing.'
   await client.say(chat, 'And now?')
   expect(await last()).toBe('Nothing.')
+  words = ''
+  const heartbeat = { kind: 'message', content: 'Look around.', otid: 'round', unasked: true, optional: true }
+  await client.request('input', { runtime: chat, payload: heartbeat })
+  await client.frame(({ type, otids }) => type === 'turn_finished' && (otids as string[]).includes('round'))
+  expect((await client.history(chat)).at(-1)).toMatchObject({ tool_return: '(empty folder)' })
 })
 
 test('a model that has nothing at all to say is asked once more', async () => {
