@@ -28,3 +28,14 @@ test('a report that quotes somebody’s message isn’t theirs', async () => {
   const context = { store: { backend: 'local', searchMessages: async () => [hit] } } as unknown as ToolContext
   expect(await historyTool.run({ query: 'otters' }, context)).toContain('user (default): <task-notification>')
 })
+
+test('what the person answered on a card is shown, however much they could choose from', async () => {
+  const options = ['Harbour', 'Garden', 'Station'].map(label => ({ label, description: talk.slice(0, 100) }))
+  const answers = { 'Which hotel in Lisbon?': 'The one with the fig tree' }
+  const response = JSON.stringify({ questions: [{ question: 'Which hotel in Lisbon?', options }], answers })
+  const card = `<ask-user-question-response>${response}</ask-user-question-response>`
+  const content = `<task-notification>\n${card}\n</task-notification>`
+  const hit = { message_type: 'user_message', conversation_id: 'default', date, content }
+  const context = { store: { backend: 'local', searchMessages: async () => [hit] } } as unknown as ToolContext
+  expect(await historyTool.run({ query: 'hotel in Lisbon' }, context)).toContain('Answer: The one with the fig tree')
+})

@@ -1,7 +1,9 @@
 // Searches what was said, in all chats of the companion.
+import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import { matchFor } from '../../../ground/search-words.ts'
 import { localTime } from '../models/local-time.ts'
 import { recordText } from '../store/message-search.ts'
+import type { SearchHit } from '../store/store.ts'
 import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf, tellsOfStrangers } from '../stranger-mark.ts'
 import { partAround } from './closest-lines.ts'
 import { record, string, type Tool, text } from './tool.ts'
@@ -31,11 +33,18 @@ export const historyTool: Tool = {
       .slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {
       const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
-      return `${dateOf(hit)}, ${who} (${hit.conversation_id}): ${partAround(recordText(hit), match, SHOWN)}`
+      return `${dateOf(hit)}, ${who} (${hit.conversation_id}): ${partAround(shownText(hit), match, SHOWN)}`
     })
     if (!onlyConversation && hits.some(({ sender }) => tellsOfStrangers(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
   },
+}
+
+/** Of a question's card only the person's answers: all that they could have chosen would leave no room for them. */
+function shownText(hit: SearchHit): string {
+  const text = recordText(hit)
+  const notice = readRuntimeNotice(text)
+  return notice?.isAnswer ? notice.words : text
 }
 
 const dateOf = ({ date }: { date: string }) => (Number.isNaN(Date.parse(date)) ? date : localTime(Date.parse(date)))
