@@ -196,12 +196,17 @@ test('older history is read-only, and goes on in a new chat', async () => {
   const asked = '<channel-notification source="telegram" sender_name="Ana">When?</channel-notification>'
   const toolInput = { action: 'send', channel: 'telegram', message: 'The boat leaves at eight.' }
   const call = { toolCallId: 't', toolName: 'MessageChannel', toolInput, status: 'complete' }
-  const { get, add } = await openChat([said('asked', asked, 'user'), { kind: 'tool_call', key: 'b', ...call }], {
-    listHistory: () => [
-      volume('v1', 'c9', 'History · Ferry · times · 2024-03-01 to 2024-03-01'),
-      volume('v2', 'main', 'x'),
-    ],
-  })
+  // The companion had nothing to say to it.
+  const checkIn: ChatRow = { kind: 'user', key: 'c', text: 'How did it go?', source: 'controller' }
+  const { get, add } = await openChat(
+    [said('asked', asked, 'user'), { kind: 'tool_call', key: 'b', ...call }, checkIn],
+    {
+      listHistory: () => [
+        volume('v1', 'c9', 'History · Ferry · times · 2024-03-01 to 2024-03-01'),
+        volume('v2', 'main', 'x'),
+      ],
+    },
+  )
   add(<HistoryDialog onClose={() => add()} />)
   const groups = [...document.querySelectorAll('details')]
   expect(groups.map(group => [group.querySelector('summary')!.textContent, group.open])).toEqual([

@@ -7,11 +7,12 @@ import { Button } from '../../ui/button.tsx'
 import { focusedRow, openRows } from '../open-chat.ts'
 import { historyChatTitle } from './history-title.ts'
 
-/** What the companion sent or spoke stands in its calls. */
+/** What the companion sent or spoke stands in its calls. What the application wrote by itself nobody said. */
 function wordsOf(row: ShownRow): string | null {
   if (row.kind === 'tool_call') return wordsOfCall(row.toolName, row.toolInput)
   if (row.kind === 'compaction') return null
-  return row.kind === 'user' ? messageWords(row.text) : row.text
+  if (row.kind !== 'user') return row.text
+  return row.source === 'controller' ? null : messageWords(row.text)
 }
 
 /** Stands in the composer's place under a read-only volume of older messages. */
