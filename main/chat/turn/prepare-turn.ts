@@ -79,15 +79,16 @@ async function beginReply(
 ): Promise<ConversationSummary> {
   const { live, execution } = road
   const { signal } = send
-  // The window knows only the folders of the chats that it lists.
+  // The window knows only the folders of the selected companion's chats: what waited in another's names none.
   const cwd = send.input.cwd || (live.settings.getConversationCwd(known.id) ?? homedir())
   const input = { ...send.input, cwd }
   checkSource()
-  // What the application sends by itself changes none of the person's choices.
+  // The application's own messages change none of the person's choices, nor does what waited until they were elsewhere.
   const isHuman = send.origin === 'human'
+  const isChoice = isHuman && send.input.cwd !== ''
   const isHere = !runner && !live.settings.isOnOwnServer()
-  if (isHuman) live.settings.setAgentId(known.agentId)
-  if (isHuman && isHere && live.settings.rememberCwd(known.id, cwd)) {
+  if (isChoice) live.settings.setAgentId(known.agentId)
+  if (isChoice && isHere && live.settings.rememberCwd(known.id, cwd)) {
     // The next new chat begins there.
     live.emit({ type: 'settings.updated', settings: live.settings.getSettings() })
   }

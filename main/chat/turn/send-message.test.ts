@@ -171,13 +171,14 @@ test('a send that still waits for the runtime can be stopped', async () => {
   process.kill(runtime!.pid, 'SIGCONT')
 })
 
-test('a message that names no folder works where its chat did', async () => {
-  const { newCompanion, say, folder } = withRoad(await liveFixture())
+test('what waited works where its chat did, and leaves the companion and folder that were chosen since', async () => {
+  const { newCompanion, say, settings, folder } = withRoad(await liveFixture())
   const [wren, ana] = [await newCompanion('Wren'), await newCompanion('Ana')]
   await say(wren, '!say Hello.')
   await say(ana, '!say Hello.', { cwd: tmpdir() })
   const { chat } = await say(wren, '!say Again.', { cwd: '' })
   expect(chat.cwd).toBe(folder)
+  expect(settings.getSettings()).toMatchObject({ agentId: ana, recentCwds: [tmpdir(), folder] })
 })
 
 test('what the application sends by itself leaves the selected companion and folder as they are', async () => {
