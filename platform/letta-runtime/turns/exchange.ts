@@ -242,7 +242,9 @@ export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: 
  * never given an empty answer.
  */
 export function closeUnanswered(messages: StoredMessage[], store: Store, errorMessage: string): StoredMessage[] {
-  if (!isUnanswered(messages)) return []
+  const last = messages.at(-1)
+  // Of a thought that broke off, the chat tells so already.
+  if (!isUnanswered(messages) || (last?.role === 'assistant' && last.errorMessage)) return []
   const unnamed = { api: 'none', provider: 'none', model: 'none', usage: {} }
   const failed = { stopReason: 'error', errorMessage, timestamp: Date.now() }
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
@@ -256,7 +258,7 @@ export function leaveAtThat(messages: StoredMessage[], store: Store, why: string
 
 function isUnanswered(messages: StoredMessage[]): boolean {
   const last = messages.at(-1)
-  return last !== undefined && (last.role !== 'assistant' || (!last.errorMessage && isThoughtAlone(last)))
+  return last !== undefined && (last.role !== 'assistant' || isThoughtAlone(last))
 }
 
 /** What people elsewhere know of the turn. "less": they have no answer yet, or it has looked further since. */

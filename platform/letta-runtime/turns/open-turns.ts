@@ -67,11 +67,13 @@ export class OpenTurns {
         const queued = note.queued.filter(({ id, otid }) => !stored.has(id) && !(otid && otids.has(otid)))
         const ended: StoredMessage[] = [...results, ...draft]
         const asked = messages.findLast(message => message.role === 'user' && !isReport(message))
-        if (asked && asked.id === note.unasked) ended.push(...leaveAtThat([...messages, ...ended], store, NOT_AWAITED))
-        const missing = [...ended, ...queued]
+        const isUnasked = asked !== undefined && asked.id === note.unasked
+        const left = isUnasked ? leaveAtThat([...messages, ...ended], store, NOT_AWAITED) : []
+        const missing = [...ended, ...left, ...queued]
         if (note.report) {
           if (!stored.has(note.report.id)) missing.push({ ...note.report, timestamp: Date.now() })
-        } else if (isAlone) missing.push(...closeUnanswered([...messages, ...missing], store, BROKE_OFF.errorMessage))
+        } else if (isAlone)
+          missing.push(...closeUnanswered([...messages, ...ended, ...queued], store, BROKE_OFF.errorMessage))
         if (missing.length > 0) await store.appendMessages(chat, missing)
         await store.reportActivity?.(chat, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
       } catch (error) {

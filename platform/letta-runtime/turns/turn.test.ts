@@ -325,6 +325,23 @@ test('a schedule during which the runtime was killed isn’t done with the perso
   expect(String(asked[1]!.messages.at(-1)!.content)).toMatch(/Plan my day\..*come by itself.*Hello$/s)
 })
 
+test.each(['SIGKILL', 'SIGTERM'] as const)('nor is one that had only been thought about by then: %s', async signal => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const payload = { kind: 'message', content: '!think Which day is it?\n!silent', unasked: true }
+  await client.request('input', { runtime: chat, payload })
+  const notes = join(server.home, '.letta/open-turns')
+  const noted = () => readdirSync(notes).map(name => readFileSync(join(notes, name), 'utf8'))
+  await expect.poll(noted).toEqual([expect.stringContaining('"thinking":"Which day is it?"')])
+  await server.end(signal)
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  expect((await next.history(chat)).slice(-2)).toMatchObject([
+    { content: expect.stringContaining('is incomplete') },
+    { content: expect.stringContaining('come by itself') },
+  ])
+})
+
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
