@@ -259,6 +259,13 @@ test('a text that brings its own front matter gets no second one', async () => {
   expect(await insert('mia.md', '---\nname: Mia\ndescription: ""\n---\nMia.', 'A friend')).toBe(
     '---\ndescription: A friend\nname: Mia\n---\nMia.\n',
   )
+  // As prompts show a note that has more there, and with something new.
+  const tagged = '---\nname: Tim\ndescription: A friend\ntags: [friend]\n---\nTim sails.\n'
+  expect(await insert('tim.md', tagged.trimEnd())).toBe(tagged)
+  expect(await insert('tim.md', tagged.trimEnd().replace('sails', 'rows'))).toBe(`${tagged}Tim rows.\n`)
+  expect(await insert('tim.md', '---\nphone: 555 0199\n---\nTim sings.')).toBe(
+    `${tagged}Tim rows.\nphone: 555 0199\n\nTim sings.\n`,
+  )
   expect(await insert('skills/tea/run.py', 'print(1)')).toBe('print(1)\n')
   expect(await insert('skills/tea/SKILL.md', 'Boil water.', 'When tea is wanted')).toMatch(/^---\nname: tea\n/)
 })
@@ -266,7 +273,7 @@ test('a text that brings its own front matter gets no second one', async () => {
 test('a companion knows and finds what people keep in the front matter of their notes', async () => {
   const { memory, put } = await localCompanion()
   put('MEMORY.md', '# Memory')
-  put('ana.md', '---\nname: Ana\ndescription: A friend\ndate of birth: 4 March\n---\nAna sails.')
+  put('ana.md', '---\nname: Ana\ndescription: A friend\ndate of birth: 4 March\n---\nAna sails.\n\n---')
   put('leo.md', '---\nname: Leo\ndescription: >\n  My\n\n  brother\n---\n\nLeo rows.')
   const prompt = coreMemory(await memory.notes(), 128_000)
   expect(prompt).toContain('date of birth: 4 March\n---\nAna sails.')

@@ -7,7 +7,7 @@ import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
-import { type FrontMatter, frontMatter, isIndex, kindOf, toldOf } from '../store/memory/memory-files.ts'
+import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
@@ -140,7 +140,7 @@ function linesOf({ relative_path: path, name = '', description, content }: Note)
       if (bare) lines.push(bare)
       headings = [...headings.slice(0, marks.length - 1), title!.trim()]
       bare = isIndex(path) ? undefined : { path, place, line: title!.trim(), about: note, heading: '' }
-    } else if (text.trim() !== '') {
+    } else if (/[^\s-]/.test(text)) {
       bare = undefined
       const about = [note, ...headings].join('\n')
       lines.push({ path, place, line: text.trim(), about, heading: headings.at(-1) ?? '' })
@@ -163,9 +163,12 @@ const insert: Tool = {
     const added = text(input, 'text')
     const old = await existing(file, context)
     const isNote = kindOf(file) === 'markdown'
-    const body = isNote ? toldOf(added) : added
+    const front = isNote ? frontOf(added) : null
+    // What the note says already may have been copied from it.
+    const more = front?.more && !old?.includes(front.more) ? `${front.more}\n\n` : ''
+    const body = more + (front?.body ?? added)
     if (old !== null) return await save(file, `${old.trimEnd()}\n${body}\n`, old, input, context)
-    const description = optional(input, 'description') ?? frontOf(added)?.body ?? added
+    const description = optional(input, 'description') ?? front?.body ?? added
     const content = isNote && !isIndex(file) ? withFields(file, added, beginningOf(description)) : body
     return await save(file, `${content}\n`, null, input, context)
   },

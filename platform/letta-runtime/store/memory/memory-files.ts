@@ -22,8 +22,8 @@ const FIRST_WORDS = 600
 export interface FrontMatter {
   fields: Record<string, string>
   body: string
-  /** Whether it says more than a name and a description: people keep a birthday there, or a telephone number. */
-  saysMore: boolean
+  /** What it says beside a name and a description: people keep a birthday there, or a telephone number. */
+  more: string
 }
 
 /** With the lines that belong to them. */
@@ -34,13 +34,13 @@ export function frontMatter(text: string): FrontMatter | null {
   const match = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
   if (!match) return null
   const fields = Object.fromEntries(frontFields(match[1]!))
-  const saysMore = match[1]!.replace(LABELS, '').trim() !== ''
-  return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, ''), saysMore }
+  const more = match[1]!.replace(LABELS, '').trim()
+  return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, ''), more }
 }
 
 /** What a companion is told of a note and searches, beside its name and description. */
 export function toldOf(text: string, front = frontMatter(text)): string {
-  return front && !front.saysMore ? front.body : text
+  return front?.more === '' ? front.body : text
 }
 
 export function isIndex(path: string): boolean {
