@@ -58,6 +58,7 @@ test('console lines and uncaught failures are in the log, and the process goes o
     console.warn('[area] %d of', 1, { two: 2 })
     process.emit('uncaughtException', new Error('100%s thrown'))
     process.emit('unhandledRejection', 'a text', Promise.resolve())
+    process.stderr.emit('error', new Error('write EPIPE'))
   } finally {
     Object.assign(console, before)
     hooks.forEach((hook, index) => {

@@ -49,6 +49,8 @@ export function installLogFile({ write }: LogFile): void {
       write(level, level === 'error' ? withSourceLines(text) : text)
     }
   }
+  // The terminal that it was started from may have been closed: each failure to print there would be printed again.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   process.on('uncaughtException', error => console.error('%s', `Uncaught exception: ${detailsOf(error)}`))
   process.on('unhandledRejection', reason => console.error('%s', `Unhandled rejection: ${detailsOf(reason)}`))
   app.on('render-process-gone', (_event, _contents, { reason, exitCode }) =>
