@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { plainSummary } from '../models/built-in/built-in.ts'
 import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Compaction, Store, StoredMessage } from '../store/store.ts'
@@ -68,6 +69,12 @@ test('of countless messages, those that a small model wasn’t told of stay', as
   expect(first).toBeGreaterThan(100)
   expect(messages[first]!.role).not.toBe('toolResult')
   expect(messages.slice(0, first).filter(({ id }) => !told.includes(`fact-${id}.`))).toEqual([])
+})
+
+test('without a language model, a summary has a line for each message of the person', () => {
+  const messages = transcript('u'.repeat(100))
+  for (const message of messages) message.content = `fact-${message.id}`
+  expect(plainSummary(messages).match(/fact-\d+/g)).toHaveLength(100)
 })
 
 test('an answer that had no end is summarised without its echo, and the summary has no thoughts', async () => {

@@ -134,5 +134,5 @@ export function plainSummary(messages: StoredMessage[]): string {
     .map(message => plainText(message).replace(/\s+/g, ' ').trim())
     .filter(text => text !== '')
     .map(text => `- ${text.length > 200 ? `${text.slice(0, 200)}…` : text}`)
-  return [...(earlier ? [earlier] : []), 'The person wrote:', ...said.slice(-40)].join('\n')
+  return [...(earlier ? [earlier] : []), 'The person wrote:', ...said].join('\n')
 }
