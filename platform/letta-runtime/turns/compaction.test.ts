@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { plainSummary } from '../models/built-in/built-in.ts'
 import type { Model } from '../models/model.ts'
-import { estimateMessages } from '../store/message-size.ts'
+import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Compaction, Store, StoredMessage } from '../store/store.ts'
 import { compact, firstKept } from './compaction.ts'
 import { NOT_WANTED } from './strangers-words.ts'
@@ -69,6 +69,22 @@ test('of countless messages, those that a small model wasn’t told of stay', as
   expect(first).toBeGreaterThan(100)
   expect(messages[first]!.role).not.toBe('toolResult')
   expect(messages.slice(0, first).filter(({ id }) => !told.includes(`fact-${id}.`))).toEqual([])
+})
+
+test('a small model is told all of the summary that a larger one wrote', async () => {
+  const asked: string[] = []
+  const answer: Model['answer'] = async function* ({ messages }) {
+    asked.push(String(messages[0]!.content))
+    yield { type: 'text', text: 'They talked.' }
+  }
+  const model = { contextWindow: 4_096, answer } as Model
+  const facts = Array.from({ length: 100 }, (_, index) => `Their ${index}th friend is called friend-${index}.`)
+  const summary = { role: 'user', content: '', metadata: { compaction: { summary: facts.join(' ') } } }
+  const messages = [summary as unknown as StoredMessage, ...transcript('u'.repeat(20))]
+  const { told } = await summarise(model, messages, 500, new AbortController().signal)
+  expect(told).toBe(21)
+  expect(facts.filter(fact => !asked[0]!.includes(fact))).toEqual([])
+  expect(Math.max(...asked.map(estimateTokens))).toBeLessThan(3_000)
 })
 
 test('without a language model, a summary has a line for each message of the person', () => {

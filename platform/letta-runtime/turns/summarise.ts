@@ -57,9 +57,12 @@ export async function summarise(
   }
   shorten()
   while (lines.length > 0) {
-    const count = countFitting(lines, room)
-    const earlier = summary && `Earlier summary: ${shortenedText(summary, room / 3)}`
-    const text = [earlier, ...lines.slice(0, count).map(line => shortenedText(line, room))].filter(Boolean).join('\n\n')
+    const earlier = summary && `Earlier summary: ${shortenedText(summary, room)}`
+    // A larger model's summary takes more than a third beside the piece, and nobody else keeps what it says.
+    const beside = Math.min(room, (room * 4) / 3 - estimateTokens(earlier))
+    const count = countFitting(lines, beside)
+    const piece = lines.slice(0, count).map(line => shortenedText(line, beside))
+    const text = [earlier, ...piece].filter(Boolean).join('\n\n')
     try {
       summary = await answerTo(model, instructions(words), text, most, signal)
       lines = lines.slice(count)
