@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { followComputersZone } from '../../../ground/computers-zone.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import type { Connection } from '../audience.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
@@ -246,8 +247,9 @@ export class Scheduler {
     const done = (outcome: Outcome) => void this.note(task, message, outcome)
     // A message that is never taken ends with an outcome too.
     this.open.set(otid, task)
+    const isOptional = task.prompt.includes(MAY_STAY_QUIET)
     this.loopOf(task)
-      .take({ message, from: null, client: task.client ?? '', scheduled: task.prompt, begins, done })
+      .take({ message, from: null, client: task.client ?? '', scheduled: task.prompt, isOptional, begins, done })
       .catch(() => {})
   }
 

@@ -1,6 +1,5 @@
 // Requests about what happens in a chat now: sessions, input, approvals, stop.
 import { fieldsOf } from '../../../ground/is-record.ts'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import { commandsFor, SUPPORTED_COMMANDS } from '../commands/commands.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent } from '../protocol/requests.ts'
@@ -111,9 +110,9 @@ export const sessionRequests: Handlers = {
     else {
       const { connection } = call
       const limits = loop.limits.get(connection)
-      const saying = payload.optional === true ? MAY_STAY_QUIET : ''
-      const scheduled = payload.unasked === true ? saying : undefined
-      await loop.take({ message, from: connection, client: connection.client, limits, scheduled })
+      const scheduled = payload.unasked === true ? '' : undefined
+      const isOptional = payload.optional === true
+      await loop.take({ message, from: connection, client: connection.client, limits, scheduled, isOptional })
     }
     return {}
   },

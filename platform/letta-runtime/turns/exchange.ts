@@ -11,23 +11,19 @@ import {
   plainText,
   TooLong,
   type ToolDescription,
-  UNREADABLE,
 } from '../models/model.ts'
 import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
-import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { type KnownInput, knownInput } from '../tools/arguments.ts'
-import { withoutVariables } from '../tools/places.ts'
 import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
-import type { Input, Tool, ToolContext, ToolKind, ToolResult } from '../tools/tool.ts'
+import type { Tool, ToolKind, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething, type PlaceInOrder } from './call-order.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
-import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
+import { type Caller, failed, hidesSecrets, type ReadyCall, type Refusal, readyCall, SPEAKS } from './ready-call.ts'
 import { Repeats } from './repeats.ts'
 import { NOT_AWAITED } from './strangers-words.ts'
 
@@ -39,7 +35,7 @@ const RETRY_DELAYS = [1_000, 4_000, 10_000]
 /** Clients take a turn for dead that says nothing for ten minutes. */
 const SIGN_OF_LIFE_MS = 60_000
 
-export interface Exchange {
+export interface Exchange extends Caller {
   chat: Chat
   store: Store
   /** As it was found for the running question: what it has answered is kept even when it is gone by then. */
@@ -48,7 +44,6 @@ export interface Exchange {
   findModel(): void
   effort: string | null
   system(): Promise<string>
-  tools: Tool[]
   /** Anew, in place of those that it has. */
   gatherTools(): Promise<void>
   /** The active messages; grows with the exchange. */
@@ -61,22 +56,9 @@ export interface Exchange {
   read(): { messages: StoredMessage[]; start: number }
   /** Whether strangers' words are among what this work has read. */
   heardStrangers(): boolean
-  signal: AbortSignal
-  contextFor(call: ToolCallPart): ToolContext
   seen: SeenFiles
   /** Whether its model knows of all that has changed in the memory since it was told of it. */
   knowsMemory(): Promise<boolean>
-  /**
-   * Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. `hasAsked` is told as
-   * soon as the person is asked.
-   */
-  permit(
-    tool: Tool,
-    call: ToolCallPart,
-    context: ToolContext,
-    asksAnyway: boolean,
-    hasAsked: () => void,
-  ): Promise<ApprovalDecision | null>
   say(delta: Delta): void
   phase(state: LoopState): void
   executing(callId: string, name: string, running: boolean): void
@@ -304,9 +286,6 @@ async function endUnsent(exchange: Exchange): Promise<void> {
 const isThoughtAlone = ({ content }: AssistantMessage) =>
   content.length > 0 &&
   content.every(part => part.type === 'thinking' || (part.type === 'text' && part.text.trim() === ''))
-
-/** These say something to the person themselves, as those of an application may. */
-const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion', 'ask_user_question']
 
 /** A model may have nothing to add to its last tool; but a question that got no word at all looks like a fault. */
 async function closeSilent(exchange: Exchange): Promise<void> {
@@ -629,117 +608,3 @@ async function runCall(
   exchange.signal.throwIfAborted()
   await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result, ms)
 }
-
-interface ReadyCall {
-  tool: Tool
-  input: Input
-  context: ToolContext
-  note: string | null
-}
-
-type Refusal = ToolResult & { endsTurn?: boolean }
-
-/** Gives the result of a call that isn't to run. */
-async function readyCall(
-  exchange: Exchange,
-  call: ToolCallPart,
-  given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
-  { reached, mayAsk, hasAsked }: PlaceInOrder,
-): Promise<ReadyCall | Refusal> {
-  if (call.arguments[UNREADABLE]) return failed(`The arguments can’t be read: ${call.arguments[UNREADABLE]}`)
-  const found = exchange.tools.find(({ name }) => name === call.name)
-  const tool: Tool | undefined = given?.result
-    ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }
-    : found
-  if (!tool) return failed(`There is no tool named "${call.name}".${otherName(exchange.tools, call.name)}`)
-  const context = exchange.contextFor(call)
-  let known: KnownInput
-  try {
-    known = knownInput(tool, call.arguments)
-    if (!given?.result) {
-      await refuseSecretNames(tool, known.input, context)
-      known.input = await withWholePaths(tool, known.input, context)
-    }
-  } catch (error) {
-    return failed(failureText(error))
-  }
-  // Where its paths lead may be changed by the calls before it, and the program looks for itself.
-  if (tool.changesFiles === true) {
-    // Those behind it ask meanwhile.
-    hasAsked()
-    await unlessAborted(reached, exchange.signal)
-  }
-  await unlessAborted(mayAsk, exchange.signal)
-  const leadsTo = () => placesMeant(tool, known.input, context)
-  const asked = leadsTo()
-  const decision =
-    given?.result && !given.asks
-      ? null
-      : await exchange.permit(tool, { ...call, arguments: known.input }, context, given?.asks === true, hasAsked)
-  hasAsked()
-  if (decision?.behavior === 'deny')
-    return { ...failed(decision.message || 'Denied by the user.'), endsTurn: decision.interrupt === true }
-  await unlessAborted(reached, exchange.signal)
-  exchange.signal.throwIfAborted()
-  if (decision?.updated_input) return { tool, context, input: decision.updated_input, note: null }
-  if (leadsTo() !== asked) return failed(`${asked} leads elsewhere by now. Nothing was done; call it again.`)
-  return { tool, context, ...known }
-}
-
-/** Small models write "bash" or "functions.Bash". */
-function otherName(tools: Tool[], name: string): string {
-  const meant = tools.find(tool => {
-    const [before, after] = name.toLowerCase().split(tool.name.toLowerCase())
-    return after === '' && !/[a-z\d]$/.test(before!)
-  })
-  return meant ? ` Did you mean "${meant.name}"?` : ''
-}
-
-/** What it reads and writes doesn't go through the runtime's own tools for files. */
-const isElsewhere = ({ kind }: Tool) => kind === 'run' || kind === 'client'
-
-/** Such a tool would write a secret's name where its value belongs. */
-async function refuseSecretNames(tool: Tool, input: Input, context: ToolContext): Promise<void> {
-  if (!isElsewhere(tool) || SPEAKS.includes(tool.name)) return
-  const counting = Object.entries(input).filter(([argument]) => !tool.besides?.includes(argument))
-  const secrets = await context.secrets()
-  secrets.refuseNames(JSON.stringify(counting))
-}
-
-/** A command may have shown a folder under a secret's name. */
-async function withWholePaths(tool: Tool, input: Input, context: ToolContext): Promise<Input> {
-  if (!tool.path) return input
-  const secrets = await context.secrets()
-  const isPattern = (argument: string) => argument === (tool.name === 'Glob' ? 'pattern' : 'glob')
-  const whole = Object.entries(input).map(([argument, value]) => {
-    if (typeof value !== 'string') return [argument, value]
-    if (isPattern(argument)) return [argument, secrets.restorePattern(value)]
-    return [
-      argument,
-      /^(?:file_path|path)$/.test(argument) ? secrets.restorePath(withoutVariables(value, context)) : value,
-    ]
-  })
-  return Object.fromEntries(whole)
-}
-
-/** Their results name files, which are to be found by these names. What they tell of a file's text is hidden already. */
-const LISTS = ['Glob', 'Grep', 'LS']
-
-/** The memory's tools hide nothing: what stands there was put there to be known. */
-function hidesSecrets(tool: Tool, call: ToolCallPart, { isError }: ToolResult): boolean {
-  if (isElsewhere(tool)) return true
-  // A result names the path, of which the model had written a part as it was shown.
-  const isNew = tool.path !== undefined && JSON.stringify(call.arguments).includes('[secret ')
-  return isNew && (isError === true || !LISTS.includes(tool.name))
-}
-
-const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })
-
-/** A tool that the model's own side has already run. */
-const standIn = (name: string, { text, isError }: { text: string; isError: boolean }): Tool => ({
-  name,
-  description: '',
-  parameters: {},
-  kind: 'look',
-  run: async () => ({ content: [{ type: 'text', text }], isError }),
-})

@@ -1,7 +1,6 @@
 // What a turn and a subagent's work have in common: the chosen model, the tools, and who is asked for a permission.
 
 import { dirname } from 'node:path'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import type { Connection } from '../audience.ts'
 import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
 import { type Model, ModelFailure } from '../models/model.ts'
@@ -227,11 +226,11 @@ export async function newExchange(
         : undefined,
     awaitedBy() {
       if (!exchange.addressee()) return undefined
-      if (!place.guest) return place.scheduled?.includes(MAY_STAY_QUIET) ? undefined : 'person'
+      if (!place.guest) return place.isOptional ? undefined : 'person'
       return place.guest.origin.isQuestion === true ? 'sender' : undefined
     },
     isScheduled: place.scheduled !== undefined,
-    maySayNothing: own && place.scheduled?.includes(MAY_STAY_QUIET) === true,
+    maySayNothing: own && place.isOptional === true,
     get told() {
       return (own && place.guest && toldTo.get(place.guest)) || 'nothing'
     },

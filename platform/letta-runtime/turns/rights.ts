@@ -14,11 +14,10 @@ export interface Rights {
   /** Set when it began with a message through the channel gateway. */
   guest?: Guest | undefined
   limits?: Limits | undefined
-  /**
-   * What the schedule says that began it, if one did. Of what the application began by itself it is empty, or only
-   * `MAY_STAY_QUIET`.
-   */
+  /** What the schedule says that began it, if one did; empty for what the application began by itself. */
   scheduled?: string | undefined
+  /** The companion was told that it needn't speak. */
+  isOptional?: boolean | undefined
 }
 
 /** To be handed on whole: the work would have other rights without one of them. */
@@ -27,4 +26,5 @@ export const rightsOf = ({
   guest,
   limits,
   scheduled,
-}: Rights): { [Name in keyof Required<Rights>]: Rights[Name] } => ({ client, guest, limits, scheduled })
+  isOptional,
+}: Rights): { [Name in keyof Required<Rights>]: Rights[Name] } => ({ client, guest, limits, scheduled, isOptional })
