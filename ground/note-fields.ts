@@ -1,5 +1,4 @@
-/** Between two lines of dashes at the very start. */
-const BLOCK = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?\n)---[ \t]*(?:\r?\n|$)/
+import { splitFront } from './front-block.ts'
 
 /** As other programs' templates leave them. */
 const EMPTY = /^(?:name|description):[ \t]*(?:""|'')?[ \t]*\r?\n(?![ \t])/gim
@@ -8,7 +7,7 @@ const EMPTY = /^(?:name|description):[ \t]*(?:""|'')?[ \t]*\r?\n(?![ \t])/gim
 export function withFields(path: string, text: string, description: string): string {
   const parts = path.replace(/\.[^./]*$/, '').split('/')
   const fields = { name: parts.findLast(part => part !== 'SKILL'), description }
-  const block = BLOCK.exec(text)?.[1] ?? ''
+  const block = splitFront(text)?.block ?? ''
   // A line across a text is none of its fields.
   const hasOwn = /^[a-z_-]+:/im.test(block)
   const own = hasOwn ? block.replace(EMPTY, '') : ''

@@ -1,5 +1,6 @@
 // What a skill's SKILL.md says about itself.
 import type { SkillNeeds } from '../../../bridge/requests/skills.ts'
+import { splitFront } from '../../../ground/front-block.ts'
 import { frontFields } from '../../../ground/front-matter.ts'
 
 const MOST_NAMES = 6
@@ -22,13 +23,13 @@ const HEADING = /^\s*#{1,4}\s/
 const PROSE = /^[^\s\-*\d`]/
 
 export function readFrontmatter(text: string): { name?: string; description?: string } {
-  const fields = frontFields(/^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1] ?? '')
+  const fields = frontFields(splitFront(text)?.block ?? '')
   return { name: fields.get('name') || undefined, description: fields.get('description') || undefined }
 }
 
 /** A guess from how people write; a skill has no field for it. */
 export function readSkillNeeds(markdown: string): SkillNeeds {
-  const body = markdown.replace(/^\uFEFF?---[\s\S]*?\n---\s*/, '')
+  const body = splitFront(markdown)?.body ?? markdown
   const programs = [...body.matchAll(USED_PROGRAM), ...body.matchAll(NAMED_PROGRAM)]
     .map(([, name]) => name!.toLowerCase())
     .filter(name => !NOT_PROGRAMS.has(name) && !FILE_NAME.test(name))

@@ -1,11 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
+import { splitFront } from '../../../ground/front-block.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
-
-const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?(?<=\n)---[ \t]*(?:\r?\n|$)+/
 
 /** A file's body. Of an imported conversation the list has only the beginning, which is never shown as all of it. */
 export function WholeText({ file, children }: { file: MemoryFile; children: (text: string) => ReactNode }) {
@@ -19,7 +18,7 @@ export function WholeText({ file, children }: { file: MemoryFile; children: (tex
     const load = () => {
       const own = ++newest
       bridge.readMemoryFile(agentId, path).then(
-        text => own === newest && setRead({ path, text: text.replace(FRONT_MATTER, '') }),
+        text => own === newest && setRead({ path, text: splitFront(text)?.body ?? text }),
         failure => own === newest && setRead({ path, failure: requestFailure(failure) }),
       )
     }

@@ -2,6 +2,7 @@ import { closeSync, openSync, readFileSync, readSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
+import { splitFront } from '../../../../ground/front-block.ts'
 import { frontFields } from '../../../../ground/front-matter.ts'
 import { isOsJunkFile } from '../../../../ground/os-junk.ts'
 import { textEncoding } from '../../../../ground/text-encoding.ts'
@@ -31,11 +32,10 @@ const LABELS = /^(?:name|description):.*\r?\n(?:[ \t].*\r?\n|\r?\n)*/gim
 
 /** The fields between two lines of "---" at the very start; null when the text has none. */
 export function frontMatter(text: string): FrontMatter | null {
-  const match = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
-  if (!match) return null
-  const fields = Object.fromEntries(frontFields(match[1]!))
-  const more = match[1]!.replace(LABELS, '').trim()
-  return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, ''), more }
+  const front = splitFront(text)
+  if (!front) return null
+  const { block, body } = front
+  return { fields: Object.fromEntries(frontFields(block)), body, more: block.replace(LABELS, '').trim() }
 }
 
 /** What a companion is told of a note and searches, beside its name and description. */
