@@ -32,8 +32,8 @@ interface ChatEvents {
     mayGoOn?: true
     /** Of a failure: the person hasn't begun it, and what they have written meanwhile doesn't wait for a better end. */
     unasked?: true
-    /** It answered somebody on Telegram or Discord, who has it there: no news for this window. */
-    forChannel?: true
+    /** Nothing to read here: somebody on Telegram or Discord has the answer, or the companion had nothing to say. */
+    noNews?: true
   }
   'approval.requested': { request: ApprovalRequest }
   'approval.resolved': { requestId: string }

@@ -174,7 +174,7 @@ test('a companion that has nothing to ask about leaves a check-in without a word
   await room.switchOn()
   await room.keepDue('The interview')
   await room.intentions.tickIntentions()
-  expect(room.eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: room.main }])
+  expect(room.eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: room.main, noNews: true }])
   expect(JSON.stringify((await loadHistory(room.live, room.main, 10)).rows)).not.toMatch(/No answer came|reminder/)
 })
 

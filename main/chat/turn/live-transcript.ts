@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
+import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { toConversationSummary } from '../conversation-summary.ts'
@@ -113,8 +114,18 @@ async function readConversation(live: Live, chatId: string) {
   return toConversationSummary(live, await conversations.retrieve(chatId))
 }
 
+/** A heartbeat that the companion had nothing to say to. */
+export function isLeftAtThat(transcript: LiveTranscript): boolean {
+  const asked = transcript.accumulator.rows().findLast(row => row.kind === 'user')
+  return asked?.kind === 'user' && asked.text.includes(MAY_STAY_QUIET) && !lastWords(transcript)
+}
+
+const lastWords = ({ accumulator }: LiveTranscript) =>
+  accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
+
 /** For the notification of a finished reply. */
-export function noteLastReply(live: Live, { accumulator, conversationId }: LiveTranscript): void {
-  const reply = accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
+export function noteLastReply(live: Live, transcript: LiveTranscript): void {
+  const { conversationId } = transcript
+  const reply = lastWords(transcript)
   if (reply?.kind === 'assistant') live.lastReplies.set(conversationId, reply.text)
 }

@@ -245,7 +245,8 @@ class CheckIn {
     if (!this.#intentions.isCurrent(this.#claim.followup.scope)) return
     execution.announce(conversationId)
     const failure = wasCutOff ? CUT_OFF : error
-    const end = failure ? ({ error: failure, unasked: true } as const) : {}
-    live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: wasCutOff })
+    const noNews = !live.lastReplies.has(conversationId)
+    const end = failure ? ({ error: failure, unasked: true } as const) : noNews && ({ noNews } as const)
+    live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: wasCutOff || noNews })
   }
 }

@@ -26,14 +26,14 @@ export type EventHandlers = {
 
 export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }: StoreTools): EventHandlers {
   function turnFinished(id: string, end: Extract<AppEvent, { type: 'turn.finished' }>) {
-    const { error, stopped, mayGoOn, unasked, forChannel } = end
+    const { error, stopped, mayGoOn, unasked, noNews } = end
     turns.noteTurnChange(id)
     const before = chat(id)
     const failed = error !== undefined && !unasked
     const queue = queueAfterWork(before, { failed, stopped })
     changeChat(id, { ...NO_TURN, error: error ?? null, mayHaveGoneOn: mayGoOn === true, ...queue })
     if (!failed) {
-      if (!forChannel && error === undefined) set(state => markUnread(state, id, 'replied'))
+      if (!noNews && error === undefined) set(state => markUnread(state, id, 'replied'))
       if (!before.queuePauseReason && !before.stopRequested && !stopped) {
         get().flushQueue(id)
         get().recheckExecutionGate(id)

@@ -18,6 +18,7 @@ import {
   activityOf,
   addToTranscript,
   flushRows,
+  isLeftAtThat,
   noteLastReply,
   restartTranscript,
   setActivity,
@@ -162,10 +163,10 @@ export class WatchedDestination implements DestinationWatch {
     // reply has its own still before it.
     const isAwaited = live.destinationTurns.has(conversationId) || live.preparingTurns.has(conversationId)
     if (!isAwaited && !this.#place.isOurs()) {
-      const forChannel = this.#place.isForChannel()
-      const quiet = stopped || this.#released || forChannel
+      const noNews = this.#place.isForChannel() || isLeftAtThat(this)
+      const quiet = stopped || this.#released || noNews
       const how = stopped ? { stopped } : error && ({ error, unasked: true } as const)
-      const end = { ...how, ...(forChannel && ({ forChannel } as const)) }
+      const end = { ...how, ...(noNews && ({ noNews } as const)) }
       live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
     if (this.approvals.size > 0) this.#askOn()

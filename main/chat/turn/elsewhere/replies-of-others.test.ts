@@ -1,6 +1,7 @@
 // What schedules and others have the companions answer, on the real runtime.
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
+import { MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
 import { textResult } from '../../../tools/agent-tool.ts'
@@ -117,10 +118,23 @@ test('the questions of two helpers outlive each reply that comes in between', as
   await eventually(() => expect(reports()).toHaveLength(2))
 })
 
+test('a heartbeat is news once its companion has something to say', async () => {
+  const { chatId, eventsOf, runsSchedule } = await household()
+  for (const script of ['!think Nothing to do.', '!say It snows.']) await runsSchedule(`${MAY_STAY_QUIET}\n${script}`)
+  const ends = await eventually(() => {
+    expect(eventsOf('turn.finished')).toHaveLength(2)
+    return eventsOf('turn.finished')
+  })
+  expect(ends).toEqual([
+    { type: 'turn.finished', conversationId: chatId, noNews: true },
+    { type: 'turn.finished', conversationId: chatId },
+  ])
+})
+
 test('the answer to somebody on Telegram is no news here', async () => {
   const { chatId, finished, runsSchedule } = await household()
   await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
-  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, forChannel: true })
+  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, noNews: true })
 })
 
 test('a schedule’s failure is told as one of which the person has asked nothing', async () => {
