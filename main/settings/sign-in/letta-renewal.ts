@@ -9,6 +9,7 @@ const REFRESH_MARGIN_MS = 300_000
 const MAX_TIMER_MS = 300_000
 const FIRST_RETRY_MS = 60_000
 const SLOWEST_RETRY_MS = 300_000
+const OFFLINE_RETRY_MS = 5_000
 const REFUSALS_BEFORE_EXPIRED = 3
 const REFUSAL_SPACING_MS = 60_000
 const STILL_USABLE_MS = 30_000
@@ -169,7 +170,8 @@ export class LettaRenewal {
   }
 
   #afterFailure(error: Error, current: LettaCredential, origin: 'retry' | 'other'): void {
-    console.warn(`[tallowmere] Letta token refresh failed: ${error.message}`)
+    const isOffline = !(error instanceof LettaOAuthError || error instanceof SecretStorageUnavailableError)
+    if (!isOffline || origin !== 'retry') console.warn(`[tallowmere] Letta token refresh failed: ${error.message}`)
     const expired = (reason: string) =>
       this.#expire(`Your Letta sign-in has expired (${reason}). Sign in again in Settings.`)
 
@@ -182,6 +184,9 @@ export class LettaRenewal {
       expired(error.message)
     } else if (error instanceof LettaOAuthError && error.unexplainedRefusal && this.#refusedForGood(current)) {
       expired(error.detail)
+    } else if (isOffline) {
+      // A computer that woke finds its network within seconds, and its person writes.
+      this.#startTimer(OFFLINE_RETRY_MS, () => this.#refreshNow('retry'))
     } else {
       if (origin === 'retry') this.#retryDelay = Math.min(this.#retryDelay * 2, SLOWEST_RETRY_MS)
       this.#startTimer(this.#retryDelay, () => this.#refreshNow('retry'))

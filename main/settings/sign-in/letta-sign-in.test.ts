@@ -233,6 +233,22 @@ describe('the token', () => {
     )
   })
 
+  test('comes within seconds of the network, for who writes right after a night', async () => {
+    const { complete, signIn, tokens, expired } = fixture()
+    await complete()
+    cloud.setRotation(false)
+    cloud.fail(TOKEN_CALL, 'drop reply', 2)
+    clock.sleep(600 * MINUTE)
+    signIn.checkLettaSignInAfterWake()
+    for (let n = 0; n < 2; n += 1) {
+      await settled(expired)
+      expect(clock.waits).toEqual([5_000])
+      clock.advance(5_000)
+    }
+    await eventually(() => expect(tokens).toHaveLength(2))
+    expect(console.warn).toHaveBeenCalledOnce()
+  })
+
   test('that Letta has revoked ends the sign-in at once, on a full disk too', async () => {
     const { complete, expired, settings, fillDisk } = fixture()
     cloud.revoke((await complete()).refreshToken)
