@@ -263,9 +263,10 @@ test('a text that brings its own front matter gets no second one', async () => {
   const tagged = '---\nname: Tim\ndescription: A friend\ntags: [friend]\n---\nTim sails.\n'
   expect(await insert('tim.md', tagged.trimEnd())).toBe(tagged)
   expect(await insert('tim.md', tagged.trimEnd().replace('sails', 'rows'))).toBe(`${tagged}Tim rows.\n`)
-  expect(await insert('tim.md', '---\nphone: 555 0199\n---\nTim sings.')).toBe(
-    `${tagged}Tim rows.\nphone: 555 0199\n\nTim sings.\n`,
-  )
+  // As entries of a diary, which may begin alike.
+  const sings = 'mood: good\n\nTim sings.\n'
+  expect(await insert('tim.md', '---\nmood: good\n---\nTim sings.')).toBe(`${tagged}Tim rows.\n${sings}`)
+  expect(await insert('tim.md', '---\nmood: good\n---\nTim sings.')).toBe(`${tagged}Tim rows.\n${sings}${sings}`)
   expect(await insert('skills/tea/run.py', 'print(1)')).toBe('print(1)\n')
   expect(await insert('skills/tea/SKILL.md', 'Boil water.', 'When tea is wanted')).toMatch(/^---\nname: tea\n/)
 })

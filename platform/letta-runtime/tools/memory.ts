@@ -164,8 +164,8 @@ const insert: Tool = {
     const old = await existing(file, context)
     const isNote = kindOf(file) === 'markdown'
     const front = isNote ? frontOf(added) : null
-    // What the note says already may have been copied from it.
-    const more = front?.more && !old?.includes(front.more) ? `${front.more}\n\n` : ''
+    // What the note says there already may have been copied from it.
+    const more = front?.more && !frontMatter(old ?? '')?.more.includes(front.more) ? `${front.more}\n\n` : ''
     const body = more + (front?.body ?? added)
     if (old !== null) return await save(file, `${old.trimEnd()}\n${body}\n`, old, input, context)
     const description = optional(input, 'description') ?? front?.body ?? added

@@ -118,6 +118,10 @@ test('each write and delete is one commit with its message, whatever else is cha
   expect(git('status', '--porcelain')).toBe('A  staged.md')
   await expect(memory.read('tea.md')).rejects.toThrow(/^File not found: tea\.md$/)
   await expect(memory.delete('tea.md', 'Again')).rejects.toThrow('did not match any files')
+  // As a refused note is taken out again: its folder would count beside a "People" that is made later.
+  await memory.write('people/old/ann.md', 'Ann')
+  await memory.delete('people/old/ann.md')
+  expect(existsSync(join(memory.folder, 'people'))).toBe(false)
 })
 
 test('a note that another program wrote in a form of its own is read and changed as it is meant', async () => {

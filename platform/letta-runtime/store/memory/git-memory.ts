@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
-import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
+import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
 import { onceFree } from '../../../../ground/files-in-use.ts'
@@ -289,7 +289,11 @@ export class GitMemory implements Memory {
         change()
         return latest
       })
-    if (content === null) return await replaceBy(() => rmSync(target, { force: true }))
+    if (content === null) {
+      const removed = await replaceBy(() => rmSync(target, { force: true }))
+      await this.#removeEmptyFolders(path)
+      return removed
+    }
     const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
     try {
       await mkdir(dirname(target), { recursive: true })
@@ -298,6 +302,12 @@ export class GitMemory implements Memory {
     } finally {
       await rm(temporary, { force: true })
     }
+  }
+
+  /** Nobody sees them, and "people" would take what is meant for a "People" that somebody makes later. */
+  async #removeEmptyFolders(path: string): Promise<void> {
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder))
+      await rmdir(join(this.folder, folder)).catch(() => {})
   }
 
   /** Changes a file and commits the change. When git fails, the file is put back, unless somebody has changed it since. */
