@@ -18,6 +18,8 @@ const LARGEST_MESSAGE = 256 * 1024 * 1024
 const NEW_LINE = 0x0a
 /** In characters: a reason, and the trace of calls behind it. */
 const KEPT_COMPLAINT = 8192
+/** Without these, no program finds the person's browser on Linux, where many have them sign in. */
+const OF_DESKTOP = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|XDG_\w+)$/
 
 interface Program {
   command: string
@@ -49,7 +51,7 @@ export class ProgramTransport implements Transport {
   async start(): Promise<void> {
     const { command, args, env } = this.#program
     const { child, untie } = spawnTied(command, args, {
-      env: { ...getDefaultEnvironment(), ...env },
+      env: { ...getDefaultEnvironment(), ...desktopEnvironment(), ...env },
       stdio: 'pipe',
     })
     this.#child = child
@@ -139,3 +141,6 @@ function reasonIn(complaint: string): string {
     lines.at(-1)
   return reason ? `: ${reason.replace(/^\s*╰─▶/, '').trim()}` : '.'
 }
+
+const desktopEnvironment = () =>
+  Object.fromEntries(Object.entries(process.env).filter(([name]) => OF_DESKTOP.test(name)))

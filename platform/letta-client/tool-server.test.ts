@@ -151,6 +151,14 @@ test('a failed connect says why', async () => {
   for (const [config, words] of failures) await expect(connectToolServer(config, options)).rejects.toThrow(words)
 })
 
+test('a program finds the desktop, to have the person sign in with their browser, and no key of the application', async () => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-7')
+  vi.stubEnv('LETTA_API_KEY', 'secret')
+  const tell = 'console.error(process.env.WAYLAND_DISPLAY, process.env.LETTA_API_KEY); process.exitCode = 1'
+  const config: ToolServerConfig = { name: 'A', transport: 'stdio', command: process.execPath, args: ['-e', tell] }
+  await expect(connectToolServer(config, options)).rejects.toThrow('wayland-7 undefined')
+})
+
 /** Greets between its messages, starts two helpers of which one leaves the group, and none of them ends when asked. */
 const UNRULY = `
 import { spawn } from 'node:child_process'
