@@ -90,6 +90,8 @@ export interface Exchange extends Caller {
   makeRoom(refusal: TooLong): Promise<void>
   /** What is being streamed now, so that a crash doesn't lose it; null when it is stored. */
   draft(message: AssistantMessage | null): void
+  /** What the person has read of an answer that broke off, while another is asked for. */
+  brokenOff?: AssistantMessage | undefined
   /** The person finds it in their chat, where nobody else reads it. */
   isTheirs: boolean
   /** What the person should know beside the answer; said once. */
@@ -332,6 +334,17 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 }
 
 async function answerWithRetries(exchange: Exchange) {
+  exchange.brokenOff = undefined
+  try {
+    return await askUntilAnswered(exchange)
+  } catch (error) {
+    const { brokenOff } = exchange
+    if (brokenOff) await append(exchange, [asIncomplete(exchange, brokenOff, error)])
+    throw error
+  }
+}
+
+async function askUntilAnswered(exchange: Exchange) {
   const began = Date.now()
   const isAsked = exchange.messages.at(-1)?.role === 'user'
   let isLoading = false
@@ -529,7 +542,7 @@ function tellRest(exchange: Exchange, message: AssistantMessage): void {
   }
 }
 
-/** What the person has already read of an answer that broke off stays, unless it is asked for again. */
+/** What the person has already read of an answer that broke off stays, unless another comes. */
 async function keepPiece(
   exchange: Exchange,
   message: AssistantMessage,
@@ -537,21 +550,29 @@ async function keepPiece(
   attempt: number,
 ): Promise<void> {
   exchange.draft(null)
-  const stopped = exchange.signal.aborted
-  const isPassing = error instanceof ModelFailure && error.retryable
-  const comesAgain = !stopped && isPassing && (error.isLoading || attempt + 1 < MAX_TRIES)
-  if (comesAgain) return
-  if (!stopped && error instanceof TooLong) {
-    if (hasSaidSomething(message)) tellRetry(exchange, attempt, error)
-    return
-  }
   // A call that was never told is none.
   message.content = message.content.filter(part => part.type !== 'toolCall')
   if (!hasSaidSomething(message)) return
-  message.stopReason = stopped ? 'aborted' : 'error'
+  const stopped = exchange.signal.aborted
+  const isPassing = error instanceof ModelFailure && error.retryable
+  if (!stopped && isPassing && (error.isLoading || attempt + 1 < MAX_TRIES)) {
+    exchange.brokenOff = message
+    return
+  }
+  exchange.brokenOff = undefined
+  if (!stopped && error instanceof TooLong) tellRetry(exchange, attempt, error)
+  else await append(exchange, [asIncomplete(exchange, message, error)], true)
+}
+
+function asIncomplete({ signal }: Exchange, message: AssistantMessage, error: unknown): AssistantMessage {
+  const stopped = signal.aborted
   // Who pressed Stop knows that there was more.
-  if (!stopped || exchange.signal.reason === CLOSED) message.errorMessage = failureText(stopped ? CLOSED : error)
-  await append(exchange, [message], true)
+  const isTold = !stopped || signal.reason === CLOSED
+  return {
+    ...message,
+    stopReason: stopped ? 'aborted' : 'error',
+    ...(isTold && { errorMessage: failureText(stopped ? CLOSED : error) }),
+  }
 }
 
 async function runCall(

@@ -628,6 +628,22 @@ test.each([
   expect((await client.history(chat)).map(({ content }: Json) => content)).toEqual(['Hello', 'Whole.'])
 })
 
+test('what was read of an answer that broke off stays when no further try comes to a word', async () => {
+  const half = { ...chunks(piece({ content: 'Half' })), end: 'cut' as const }
+  const answer = inTurn(half, refusal(402, 'No credit.'))
+  const { client, chatWith } = await connected(OTHER, '/v1', { '/models': listOf('any'), '/completions': answer })
+  const chat = await chatWith('any')
+  const frames = await client.say(chat, 'Hello')
+  // With the retry, clients have dropped it.
+  const retry = frames.findIndex(({ delta }) => (delta as Json)?.message_type === 'retry')
+  expect(textOf(frames.slice(retry))).toContain('Half')
+  expect((await client.history(chat)).map(({ content }: Json) => content)).toEqual([
+    'Hello',
+    'Half',
+    expect.stringContaining('is incomplete'),
+  ])
+})
+
 test('a server that still loads its model is waited for, in words that say so', async () => {
   const loading = { status: 503, body: '{"error":{"code":503,"message":"Loading model","type":"unavailable_error"}}' }
   const answers = inTurn(loading, loading, json({ error: 'Model unloaded.' }, 400), says('Here.'))
