@@ -15,7 +15,7 @@ interface ProviderFormProps {
 /** Connects a provider with a key or an address. */
 export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
   const connectProvider = useAppStore(state => state.connectProvider)
-  const { busy, error, run } = useWork()
+  const { busy, error, run } = useWork({ toldLater: true })
   const { authMethods } = provider
   const [methodId, setMethodId] = useState(authMethods[0]?.id)
   const stored = provider.connections[0]
