@@ -378,6 +378,17 @@ test('a pattern means what people mean by it', async () => {
   expect(await run('Grep', { pattern: '(?<!t)o$' })).toBe(`${inFolder}:2: two\n(Not searched: .git, d.log.)`)
 })
 
+test('what was found in another folder has the name by which it is read', async () => {
+  const elsewhere = temporaryFolder({ 'bills/may.txt': 'tea', 'bills/may.pdf': '%PDF-\0' })
+  const { run } = folder({ 'home/bills/may.txt': 'tea', 'home/bills/may.pdf': '%PDF-\0', 'home/old/a/b': '' })
+  for (const path of [elsewhere, 'home']) {
+    expect(await run('Glob', { pattern: '*.txt', path })).toBe(`${path}/bills/may.txt`)
+    const found = `${path}/bills/may.txt:1: tea\n(PDFs, whose text only Read gives: ${path}/bills/may.pdf.)`
+    expect(await run('Grep', { pattern: 'tea', path })).toBe(found)
+  }
+  expect(await run('Glob', { pattern: 'old', path: 'home' })).toBe('home/old/')
+})
+
 test('a pattern reaches neither the keys nor through a link', async () => {
   const outside = temporaryFolder({ token: 'secret' })
   const { cwd, run } = folder({ 'data/.letta/token': 'secret' })

@@ -39,8 +39,9 @@ const find: Tool = {
     const files = search.lines.map(line => plainPath(line.toString().replace(/\r$/, '')))
     const others = withoutFiles(folders, files)
     if (others.length > MAX_FILES) search.ended = 'full'
-    const found = [...files, ...others.slice(0, MAX_FILES)].sort()
-    return [found.join('\n') || 'No file matches.', ...remarks(search, 'files')].join('\n')
+    const way = (path: string) => wayTo(path, folder, context)
+    const found = [...files, ...others.slice(0, MAX_FILES)].sort().map(way)
+    return [found.join('\n') || 'No file matches.', ...remarks(search, 'files', way)].join('\n')
   },
 }
 
@@ -103,11 +104,10 @@ const grep: Tool = {
     const isHit = (line: Buffer) => line.includes(0)
     for (const line of search.lines.filter(isHit)) hits.push(await hitIn(line, folder, context, secrets))
     hits.sort(byPlace)
-    const stops = search.lines
-      .filter(line => !isHit(line))
-      .map(line => wayTo(plainPath(line.toString()), folder, context))
+    const way = (path: string) => wayTo(path, folder, context)
+    const stops = search.lines.filter(line => !isHit(line)).map(line => way(plainPath(line.toString())))
     const lines = [...hits.map(({ path, line, text }) => `${path}:${line}: ${text}`), ...stops]
-    return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches')].join('\n')
+    return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches', way)].join('\n')
   },
 }
 
@@ -127,9 +127,11 @@ async function cutAt(path: string, before: { from: number; to: number }, encodin
   return ` [… a long line; the match is near character ${character + 1} of it]`
 }
 
+/** The other tools find it by this, whatever folder was searched. */
 function wayTo(name: string, folder: string, { cwd }: ToolContext): string {
   const way = relative(realPath(cwd), join(folder, name))
-  return way.startsWith('..') ? join(folder, name) : way
+  if (way.startsWith('..')) return join(folder, name)
+  return name.endsWith('/') ? `${way}/` : way
 }
 
 async function hitIn(bytes: Buffer, folder: string, context: ToolContext, secrets: HiddenSecrets): Promise<Hit> {
@@ -188,18 +190,15 @@ function below(given: string, context: ToolContext): string {
 
 const isPdf = (path: string) => /\.pdf$/i.test(path)
 
-function remarks({ leftOut, unreadable, ended }: Search, what: string): string[] {
+function remarks({ leftOut, unreadable, ended }: Search, what: string, way: (path: string) => string): string[] {
   const parts = [
     ...(ended === 'full' ? [`There are more ${what}; narrow the search.`] : []),
     ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
-    ...listed('Not searched', leftOut.ignored),
-    ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf)),
-    ...listed(
-      'Binary, and so not searched to the end',
-      leftOut.binary.filter(path => !isPdf(path)),
-    ),
-    ...listed('Links, and so not followed', leftOut.links),
-    ...listed('Unreadable', unreadable),
+    ...listed('Not searched', leftOut.ignored.map(way)),
+    ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf).map(way)),
+    ...listed('Binary, and so not searched to the end', leftOut.binary.filter(path => !isPdf(path)).map(way)),
+    ...listed('Links, and so not followed', leftOut.links.map(way)),
+    ...listed('Unreadable', unreadable.map(way)),
   ]
   return parts.length > 0 ? [`(${parts.join(' ')})`] : []
 }
