@@ -2,6 +2,7 @@
 // together with everything that it started.
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
+import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
 import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js'
@@ -51,6 +52,8 @@ export class ProgramTransport implements Transport {
   async start(): Promise<void> {
     const { command, args, env } = this.#program
     const { child, untie } = spawnTied(command, args, {
+      // What it leaves there is found: companions begin there, too. The application's own folder may go with an update.
+      cwd: homedir(),
       env: { ...getDefaultEnvironment(), ...desktopEnvironment(), ...env },
       stdio: 'pipe',
     })

@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { RequestListener, ServerResponse } from 'node:http'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
@@ -151,12 +152,15 @@ test('a failed connect says why', async () => {
   for (const [config, words] of failures) await expect(connectToolServer(config, options)).rejects.toThrow(words)
 })
 
-test('a program finds the desktop, to have the person sign in with their browser, and no key of the application', async () => {
+test('a program works in the home folder and finds the desktop, as for a sign-in, but no key of the application', async () => {
   vi.stubEnv('WAYLAND_DISPLAY', 'wayland-7')
   vi.stubEnv('LETTA_API_KEY', 'secret')
-  const tell = 'console.error(process.env.WAYLAND_DISPLAY, process.env.LETTA_API_KEY); process.exitCode = 1'
+  const tell = `
+    const { WAYLAND_DISPLAY, LETTA_API_KEY } = process.env
+    console.error(process.cwd(), WAYLAND_DISPLAY, LETTA_API_KEY)
+    process.exitCode = 1`
   const config: ToolServerConfig = { name: 'A', transport: 'stdio', command: process.execPath, args: ['-e', tell] }
-  await expect(connectToolServer(config, options)).rejects.toThrow('wayland-7 undefined')
+  await expect(connectToolServer(config, options)).rejects.toThrow(`: ${homedir()} wayland-7 undefined`)
 })
 
 /** Greets between its messages, starts two helpers of which one leaves the group, and none of them ends when asked. */
