@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { REMINDER } from '../channel-reminder.ts'
 import { plainSummary } from '../models/built-in/built-in.ts'
 import type { Model } from '../models/model.ts'
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
@@ -107,4 +108,23 @@ test('an answer that had no end is summarised without its echo, and the summary 
   const { summary } = await summarise(model, messages, 1_000, new AbortController().signal)
   expect(summary).toBe('They talked.')
   expect(asked).toEqual(['You: Well. And so on…'])
+})
+
+test('what was said on Telegram is summarised whole, and without what the runtime says beside it', async () => {
+  const asked: string[] = []
+  const answer: Model['answer'] = async function* ({ messages }) {
+    asked.push(String(messages[0]!.content))
+    yield { type: 'text', text: 'They talked.' }
+  }
+  const recipe = `Take eggs. ${'Stir it well. '.repeat(40)}Bake it for an hour.`
+  const call = { type: 'toolCall', id: '1', name: 'MessageChannel', arguments: { chat_id: '7', message: recipe } }
+  const messages = [
+    { role: 'user', content: `<system-reminder>${REMINDER}</system-reminder>\nHow do I bake it?`, timestamp: 0 },
+    { role: 'assistant', content: [call] },
+    { role: 'user', content: NOT_WANTED, timestamp: 0 },
+  ] as StoredMessage[]
+  await summarise({ contextWindow: 32_000, answer } as Model, messages, 1_000, new AbortController().signal)
+  expect(asked[0]).toMatch(/^Person, [^<]*: How do I bake it\?\n/)
+  expect(asked[0]).toContain(recipe)
+  expect(asked[0]).toContain(NOT_WANTED)
 })

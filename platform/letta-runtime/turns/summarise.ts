@@ -1,6 +1,8 @@
 // Has a model put the older part of a chat into few words. What it can't read at once it reads piece by piece, each with
 // the summary of those before.
 import { setTimeout as wait } from 'node:timers/promises'
+import { withoutReminders } from '../../../ground/reminders.ts'
+import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
 import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../models/model.ts'
@@ -87,12 +89,16 @@ export async function summarise(
 function lineOf(message: StoredMessage): string {
   if (message.role === 'user') {
     const { by, words } = heard(message)
-    return `${by}, ${localTime(writtenAt(message))}: ${words}`
+    return `${by}, ${localTime(writtenAt(message))}: ${withoutReminders(words).trim() || words}`
   }
   if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
   const calls = message.content.filter(part => part.type === 'toolCall')
-  const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')
-  return `You: ${withoutEcho(plainText(message))}${called}`
+  const called = calls.map(({ name, arguments: input }) => {
+    // An answer on Telegram is one like any other.
+    const most = wordsOfCall(name, input) ? undefined : 300
+    return ` [calls ${name} ${JSON.stringify(input).slice(0, most)}]`
+  })
+  return `You: ${withoutEcho(plainText(message))}${called.join('')}`
 }
 
 /** How many of the first lines make a piece; at least one. */
