@@ -52,6 +52,11 @@ export function openConnectors(around: ConnectorSurroundings) {
   const set = (id: string, fields: Partial<StoredConnector>) =>
     list.updateStored(id, stored => ({ ...stored, ...fields }))
 
+  /** Its package may have to be installed, or the person to sign in: a first message that comes soon has its tools. */
+  function startPrograms(added: StoredConnector[]): void {
+    for (const one of added) if (one.kind === 'command') pool.connection(one).catch(() => {})
+  }
+
   return {
     /** The account's come first. This computer's are listed even when the account can't be read. */
     async listConnectors(agentId: string): Promise<{ connectors: Connector[]; lettaError: string | null }> {
@@ -72,18 +77,23 @@ export function openConnectors(around: ConnectorSurroundings) {
         (['env', 'headers'] as const).filter(field => input[`${field}Text`] !== undefined),
       )
       pool.changed(stored.id)
+      startPrograms([stored])
       return toConnector(stored)
     },
 
     addConnectorsFromJson(json: string, agentIds: string[]): string[] {
-      const servers = parseServerJson(json)
-      list.append(servers.map(server => ({ ...server, agentIds })))
-      return servers.map(({ name }) => name)
+      const added = parseServerJson(json).map(server => ({ ...server, agentIds }))
+      list.append(added)
+      startPrograms(added)
+      return added.map(({ name }) => name)
     },
 
     listImports: () => listImports(list, computer),
-    importConnectors: (picks: { from: string; name: string }[], agentIds: string[]) =>
-      importConnectors(list, computer, picks, agentIds),
+    async importConnectors(picks: { from: string; name: string }[], agentIds: string[]): Promise<number> {
+      const added = await importConnectors(list, computer, picks, agentIds)
+      startPrograms(added)
+      return added.length
+    },
 
     removeConnector(id: string): void {
       pool.forget(id)

@@ -263,6 +263,17 @@ test('a message waits a few seconds for a silent server, and the next ones not a
   expect(await reply()).toEqual([1])
 })
 
+test('a program starts as soon as it is added, so that the first message has its tools', async () => {
+  const { connectors, client, clock, holdConnects, connected } = scripted()
+  const release = holdConnects()
+  connectors.addConnectorsFromJson('{ "tasks": { "command": "tasks", "env": { "KEY": "k" } } }', ['agent-2'])
+  await connected(1)
+  clock.advance(20_000)
+  release()
+  await eventually(async () => expect(await connectors.connectorToolsFor('agent-2')).toHaveLength(1))
+  expect(client.connects).toHaveLength(1)
+})
+
 test('what begins by itself waits longer for a server that starts slowly, and once for a silent one', async () => {
   const { connectors, clock, change, id, holdConnects, connected } = scripted()
   const gather = () => connectors.connectorToolsFor(AGENT, undefined, true)

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ConnectorImport } from '../../../bridge/requests/connectors.ts'
 import { isRecord } from '../../../ground/is-record.ts'
+import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { ConnectorList } from './connector-list.ts'
 import { type FoundServer, readServer, textMap } from './server-json.ts'
 
@@ -57,17 +58,18 @@ export async function listImports(list: ConnectorList, computer: Computer): Prom
   }))
 }
 
-/** Gives how many were added. The files are read again: their keys never pass through the window. */
+/** Gives those that were added. The files are read again: their keys never pass through the window. */
 export async function importConnectors(
   list: ConnectorList,
   computer: Computer,
   picks: { from: string; name: string }[],
   agentIds: string[],
-): Promise<number> {
+): Promise<StoredConnector[]> {
   const found = await claudeServers(computer)
   const picked = picks.flatMap(
     pick => found.find(({ from, server }) => from === pick.from && server.name === pick.name) ?? [],
   )
-  list.append(picked.map(({ server }) => ({ ...server, id: crypto.randomUUID(), agentIds })))
-  return picked.length
+  const added = picked.map(({ server }) => ({ ...server, id: crypto.randomUUID(), agentIds }))
+  list.append(added)
+  return added
 }
