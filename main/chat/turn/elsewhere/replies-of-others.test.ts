@@ -5,6 +5,7 @@ import { MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
 import { textResult } from '../../../tools/agent-tool.ts'
+import { listConversationPreviews } from '../../history/chat-previews.ts'
 import { chatsAtWork } from '../../history/history.ts'
 import { plainConversations, toolNamed, withRoad } from '../../road.fixture.ts'
 import { applyPermissionMode } from '../permission-mode.ts'
@@ -119,16 +120,15 @@ test('the questions of two helpers outlive each reply that comes in between', as
 })
 
 test('a heartbeat is news once its companion has something to say', async () => {
-  const { chatId, eventsOf, runsSchedule } = await household()
-  for (const script of ['!think Nothing to do.', '!say It snows.']) await runsSchedule(`${MAY_STAY_QUIET}\n${script}`)
-  const ends = await eventually(() => {
-    expect(eventsOf('turn.finished')).toHaveLength(2)
-    return eventsOf('turn.finished')
-  })
-  expect(ends).toEqual([
-    { type: 'turn.finished', conversationId: chatId, noNews: true },
-    { type: 'turn.finished', conversationId: chatId },
-  ])
+  const { agentId, chatId, events, finished, live, runsSchedule } = await household()
+  const atHome = async () => (await listConversationPreviews(live, agentId, [chatId])).map(({ text }) => text)
+  await runsSchedule(`${MAY_STAY_QUIET}\n!think Nothing to do.`)
+  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, noNews: true })
+  expect(await atHome()).toEqual([])
+  const from = events.length
+  await runsSchedule(`${MAY_STAY_QUIET}\n!say It snows.`)
+  expect(await finished(chatId, from)).toEqual({ type: 'turn.finished', conversationId: chatId })
+  expect(await atHome()).toEqual(['It snows.'])
 })
 
 test('the answer to somebody on Telegram is no news here', async () => {
