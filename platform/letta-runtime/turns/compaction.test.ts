@@ -128,3 +128,15 @@ test('what was said on Telegram is summarised whole, and without what the runtim
   expect(asked[0]).toContain(recipe)
   expect(asked[0]).toContain(NOT_WANTED)
 })
+
+test('a summary of as many words as it may have keeps its end in Russian, too', async () => {
+  const said = 'Мы весь вечер говорили о саде и соседях, которые недавно переехали. '.repeat(40)
+  const answer: Model['answer'] = async function* ({ system }) {
+    const most = Number(/at most (\d+) words/.exec(system)![1])
+    yield { type: 'text', text: `${said.split(' ', most - 10).join(' ')} Конец` }
+  }
+  const messages = [{ role: 'user', content: said, timestamp: 0 }] as StoredMessage[]
+  const { signal } = new AbortController()
+  const { summary } = await summarise({ contextWindow: 4_096, answer } as Model, messages, 800, signal)
+  expect(summary).toMatch(/Конец$/)
+})

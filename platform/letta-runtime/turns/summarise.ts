@@ -45,7 +45,7 @@ export async function summarise(
   loads?: () => void,
 ): Promise<{ summary: string; told: number }> {
   await model.limits?.prepare(signal, loads)
-  const words = Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2)))
+  const words = Math.round(Math.max(50, Math.min(MOST_WORDS, length / sizeOfWords(messages))))
   const most = Math.max(LEAST_TOKENS, Math.min(length, words * MOST_TOKENS_A_WORD))
   let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
@@ -84,6 +84,16 @@ export async function summarise(
     }
   }
   return { summary, told }
+}
+
+/** In tokens: Russian words have twice the bytes of English ones. Where nothing stands between words, they are short. */
+function sizeOfWords(messages: StoredMessage[]): number {
+  const said = messages
+    .filter(({ role }) => role !== 'toolResult')
+    .map(plainText)
+    .join(' ')
+  const size = estimateTokens(said) / said.split(/\s+/).length
+  return size > MOST_TOKENS_A_WORD ? 2 : Math.max(2, size)
 }
 
 function lineOf(message: StoredMessage): string {
