@@ -79,8 +79,6 @@ export class Models {
     const endpoint = endpointOf(connection)
     const list = new ModelList(endpoint, this.facts)
     const { server } = list
-    // Clients try the keys of vendors themselves.
-    if (!server && !connection.baseUrl) return
     await list.look(true)
     if (list.isLocked) throw new Error(connection.apiKey ? `${endpoint.title} ${WRONG_KEY}` : asksForKey(endpoint))
     if (list.isElsewhere)

@@ -195,16 +195,26 @@ test('a model server that refuses the key, or has no list of models, isn’t con
   ] as const) {
     expect(await connect(apiKey, address)).toMatchObject({ error: expect.stringContaining(error) })
   }
-  // A vendor's form takes the address of a server of one's own.
-  expect(await connect('wrong', url, 'openai')).toMatchObject({
-    error: expect.stringContaining('OpenAI refused that key'),
-  })
+  // A vendor's form takes the address of a server of one's own, too.
+  for (const address of ['', url]) {
+    expect(await connect('wrong', address, 'openai')).toMatchObject({
+      error: expect.stringContaining('OpenAI refused that key'),
+    })
+  }
   expect(await listed(client, true)).toEqual(['qwen 128000'])
   await client.request('disconnect_provider', { provider_id: 'openai-compatible' })
   expect(await connect('')).toMatchObject({ error: 'The model server asks for a key.' })
   const atHome = { provider_id: 'llama-cpp', fields: { baseUrl: url } }
   const where = expect.stringContaining('“Other model server”')
   expect(await client.ask('connect_provider', atHome)).toMatchObject({ error: where })
+})
+
+test('a key of OpenAI that may chat and not list has the models that are known', async () => {
+  const said = 'You have insufficient permissions for this operation. Missing scopes: api.model.read.'
+  for (const status of [401, 403]) {
+    const { client } = await connected('openai', null, { '/models': () => refusal(status, said) })
+    expect(await listed(client)).not.toEqual([])
+  }
 })
 
 test('a server is found by the address of a request to it or of its own page, and not where it answers anything else', async () => {

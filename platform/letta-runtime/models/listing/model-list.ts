@@ -128,7 +128,8 @@ export class ModelList {
       const list = parseJson(text) as { object?: string; data?: unknown } | undefined
       const { ok, status } = response
       // A key may be allowed to chat and not to list.
-      if (status === 403 && vendor === 'openai') return await this.takeCatalogue()
+      const mayNotList = status === 403 || (status === 401 && /missing scopes/i.test(text))
+      if (mayNotList && vendor === 'openai') return await this.takeCatalogue()
       // Ollama without a model has null for its list.
       const rows = Array.isArray(list) ? list : (list?.data ?? (list?.object === 'list' ? [] : undefined))
       // Google and xAI refuse a wrong key with 400.
