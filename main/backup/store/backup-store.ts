@@ -83,7 +83,7 @@ export class BackupStore extends PinningStore {
       if (!this.isThere()) return FOLDER_GONE
       return isDiskFull(error)
         ? 'The drive with the backup folder is full. Make some room on it, then try again.'
-        : "The backup folder can't be written to. Make it writable, then try again."
+        : "The backup folder can't be written to. Make it writable, or choose a copy of it on another drive, then try again."
     }
   }
 
