@@ -36,7 +36,7 @@ export class LentTools {
     if (!this.#awaited.delete(request_id)) return
     if (tool) return this.#calls.run(tool, frame)
     // The runtime would wait for a tool that is gone.
-    const gone = failure(`The tool ${tool_name} is no longer available.`)
+    const gone = failure(`The tool ${tool_name} isn't available now. Nothing was done.`)
     if (connection.isOpen) connection.send(resultFrame(frame, gone))
   }
 

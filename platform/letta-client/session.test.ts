@@ -259,7 +259,7 @@ test('client-side tools run side by side and report after the turn, until the se
     ['1', [{ type: 'text', text: 'Image saved as: /a.png' }], false],
     ['4', [{ type: 'text', text: 'The session was closed before this tool had finished.' }], true],
     ['asked', [{ type: 'text', text: UNANSWERED }], true],
-    ['5', [{ type: 'text', text: 'The tool draw is no longer available.' }], true],
+    ['5', [{ type: 'text', text: "The tool draw isn't available now. Nothing was done." }], true],
   ])
 })
 
