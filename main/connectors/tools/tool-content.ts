@@ -7,7 +7,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
 import type { VoiceFolder } from '../voice/voice-folder.ts'
 
-/** In characters. No model reads as much, and a chat whose file grew over 128 MB would have no backup any more. */
+/** In characters. No model reads as much, and a chat whose file grew over 1 GB would have no backup any more. */
 const LARGEST_ANSWER = 32_000_000
 const TOO_LARGE = 'left out here: the answer is too large to keep.]'
 
