@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
+import { spokenWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { toConversationSummary } from '../conversation-summary.ts'
@@ -114,10 +115,17 @@ async function readConversation(live: Live, chatId: string) {
   return toConversationSummary(live, await conversations.retrieve(chatId))
 }
 
-/** A heartbeat that the companion had nothing to say to. */
+/** What the person finds in the chat without a word beside it. */
+const SHOWS = ['AskUserQuestion', 'send_gif', 'generate_image']
+
+/** A heartbeat to which the companion had nothing to say, to ask or to show. */
 export function isLeftAtThat(transcript: LiveTranscript): boolean {
-  const asked = transcript.accumulator.rows().findLast(row => row.kind === 'user')
-  return asked?.kind === 'user' && asked.text.includes(MAY_STAY_QUIET) && !lastWords(transcript)
+  const rows = transcript.accumulator.rows()
+  const asked = rows.findLast(row => row.kind === 'user')
+  const shows = rows.some(
+    row => row.kind === 'tool_call' && (SHOWS.includes(row.toolName) || spokenWords(row.toolName, row.toolInput)),
+  )
+  return asked?.kind === 'user' && asked.text.includes(MAY_STAY_QUIET) && !shows && !lastWords(transcript)
 }
 
 const lastWords = ({ accumulator }: LiveTranscript) =>

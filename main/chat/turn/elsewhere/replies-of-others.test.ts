@@ -131,6 +131,15 @@ test('a heartbeat is news once its companion has something to say', async () => 
   expect(await atHome()).toEqual(['It snows.'])
 })
 
+test.each([
+  ['AskUserQuestion', { questions: [] }],
+  ['mcp__voices__voice_message', { text: 'How was your day?' }],
+])('a heartbeat is news also when its companion speaks only with %s', async (name, input) => {
+  const { chatId, finished, runsSchedule } = await household()
+  await runsSchedule(`${MAY_STAY_QUIET}\n!call ${name} ${JSON.stringify(input)} => Done`)
+  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId })
+})
+
 test('the answer to somebody on Telegram is no news here', async () => {
   const { chatId, finished, runsSchedule } = await household()
   await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
