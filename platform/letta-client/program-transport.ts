@@ -19,8 +19,8 @@ const LARGEST_MESSAGE = 256 * 1024 * 1024
 const NEW_LINE = 0x0a
 /** In characters: a reason, and the trace of calls behind it. */
 const KEPT_COMPLAINT = 8192
-/** Without these, no program finds the person's browser on Linux, where many have them sign in. */
-const OF_DESKTOP = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|XDG_\w+)$/
+/** Without these, no program finds the person's browser on Linux, where many have them sign in. KDE has its own. */
+const OF_DESKTOP = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|(XDG|KDE)_\w+)$/
 
 interface Program {
   command: string
