@@ -138,6 +138,10 @@ test('a failed connect says why', async () => {
     ['  × No solution found:\n  ╰─▶ Because notes was not found in the package registry', /: Because notes was not/],
     ['Usage: notes-server <folder>\r\n\r\nOptions:\r\n  --port', /: Usage: notes-server <folder>$/],
     ['No folder was given, see --help.', /: No folder was given/],
+    [
+      `AxiosError: connect ECONNREFUSED {\n${"  'Host: notes.test' +\n".repeat(1000)}}`,
+      /: AxiosError: connect ECONNREFUSED/,
+    ],
   ] as const) {
     const args = ['-e', `console.error(${JSON.stringify(complaint)}); process.exitCode = 1`]
     failures.push([{ name: 'D', transport: 'stdio', command: process.execPath, args }, reason])
