@@ -4,6 +4,8 @@ export interface Line {
   line: string
   /** What stands above it or names its file: it counts too, and less than the line itself. */
   about?: string
+  /** What its file is called. Of lines that have as much, those come first whose file is about it. */
+  title?: string
 }
 
 /** Whether the text names nothing that could be looked for, as "everything" and "that" do. */
@@ -16,12 +18,13 @@ export function closestLines<T extends Line>(lines: T[], query: string): T[] {
   const weights = new WordWeights(wanted)
   const found = lines.map(hit => ({ hit, all: weights.count(`${hit.line}\n${hit.about ?? ''}`) }))
   const scored = found.map(({ hit, all }) => ({ hit, score: weights.weigh(all) }))
+  const weightOf = (text: string) => weights.weigh(weights.find(text))
   const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
   // One word may be missing.
   return scored
     .filter(({ score }) => score > 0 && score >= best - weights.heaviest)
-    .map(({ hit, score }) => ({ hit, score, own: weights.weigh(weights.find(hit.line)) }))
-    .sort((one, other) => other.score - one.score || other.own - one.own)
+    .map(({ hit, score }) => ({ hit, score, title: weightOf(hit.title ?? ''), own: weightOf(hit.line) }))
+    .sort((one, other) => other.score - one.score || other.title - one.title || other.own - one.own)
     .map(({ hit }) => hit)
 }
 

@@ -64,7 +64,7 @@ test('an imported history is found when it is asked for, and crowds out none of 
 
   const chat = { agent_id: agent.id, conversation_id: 'default' }
   const { content } = await compilePrompt(store, chat, agent, await store.retrieveConversation(chat), 128_000)
-  expect(content).toMatch(/- work\/bees\.md\n<\/memory>$/)
+  expect(content).toMatch(/- work\/bees\.md\n\(There are more: .*\)\n<\/memory>$/)
 
   const look = lookInto(memory)
   expect((await look({})).match(/^- history.*/gm)).toEqual(['- history/MEMORY.md'])
@@ -111,6 +111,9 @@ test('a note is found by its name, its headings and the words of a question', as
   const cats = (await look({ query: 'cats' })).split('\n')
   expect(cats).toHaveLength(11)
   expect(cats.at(-1)).toBe('(More of this stands in long.md: read it with path.)')
+  // However often a diary names somebody.
+  for (let day = 1; day <= 31; day++) put(`diary/${day}.md`, 'Had tea with Ana.')
+  expect(await look({ query: 'Who is Ana?' })).toMatch(/^p1\.md: A friend from school$/m)
 })
 
 test('a note gets its ending, goes only on purpose, and stands as it was after a refusal', async () => {

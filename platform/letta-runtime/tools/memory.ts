@@ -120,7 +120,8 @@ interface NoteLine extends PlacedLine {
 /** What a note is about stands in its name, its description and its headings, and seldom again in its lines. */
 function linesOf({ relative_path: path, name = '', description, content }: Note): NoteLine[] {
   const note = [path.replace(/\.md$/, ''), name, description ?? ''].join('\n')
-  const lines: NoteLine[] = description ? [{ path, place: path, line: description, about: note, heading: '' }] : []
+  const own = { path, title: `${basename(path, '.md')}\n${name}`, about: note, heading: '' }
+  const lines: NoteLine[] = description ? [{ ...own, place: path, line: description }] : []
   /** What its front matter says beside those comes last: of a web clipping that is much, and seldom what is looked for. */
   const further: NoteLine[] = []
   const front = frontMatter(content)
@@ -132,18 +133,18 @@ function linesOf({ relative_path: path, name = '', description, content }: Note)
     const place = `${path}:${index + 1}`
     if (index < start) {
       const isTold = /^(?:---|name:|description:|\s*$)/i.test(text)
-      if (!isTold) further.push({ path, place, line: text.trim(), about: note, heading: '' })
+      if (!isTold) further.push({ ...own, place, line: text.trim() })
       continue
     }
     const [, marks, title] = /^\s*(#+)\s+(.*)/.exec(text) ?? []
     if (marks) {
       if (bare) lines.push(bare)
       headings = [...headings.slice(0, marks.length - 1), title!.trim()]
-      bare = isIndex(path) ? undefined : { path, place, line: title!.trim(), about: note, heading: '' }
+      bare = isIndex(path) ? undefined : { ...own, place, line: title!.trim() }
     } else if (/[^\s-]/.test(text)) {
       bare = undefined
       const about = [note, ...headings].join('\n')
-      lines.push({ path, place, line: text.trim(), about, heading: headings.at(-1) ?? '' })
+      lines.push({ ...own, place, line: text.trim(), about, heading: headings.at(-1) ?? '' })
     }
   }
   return [...lines, ...(bare ? [bare] : []), ...further]

@@ -32,7 +32,7 @@ test('of thousands of notes only those are read that a prompt can show', () => {
   const rooted = [note('MEMORY.md', 400), note('history/index.md', 4), ...many, note('skills/tea/SKILL.md', 4)]
   for (const notes of [rooted, [note('system/human.md', 400), ...many]]) {
     const chosen = filesOfPrompt(notes) as Note[]
-    expect(chosen).toHaveLength(201)
+    expect(chosen).toHaveLength(202)
     expect(coreMemory(chosen, 128_000)).toBe(coreMemory(notes, 128_000))
   }
 })

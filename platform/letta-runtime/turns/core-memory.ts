@@ -26,7 +26,8 @@ function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: 
     .filter(file => !isCore(file))
     // The index of an imported history takes only the room that the companion's own notes leave.
     .sort((one, other) => Number(isHistory(one)) - Number(isHistory(other)))
-  return { core: texts.filter(isCore), others: others.slice(0, MOST_LISTED) }
+  // One more than is shown tells that there are more.
+  return { core: texts.filter(isCore), others: others.slice(0, MOST_LISTED + 1) }
 }
 
 /** All that `coreMemory` needs to be given, so that the thousands of others needn't be read for each message. */
@@ -79,12 +80,13 @@ function shownOf(core: Note[], budget: number): Map<Note, string> {
   return shown
 }
 
-/** A long list gives way too. */
+/** A long list gives way too, and says so: a note that isn't named there would be taken for missing. */
 function section(title: string, notes: Note[], budget: number): string[] {
   let left = budget / 2
   const lines = notes
     .slice(0, MOST_LISTED)
     .map(listed)
     .filter(line => (left -= estimateTokens(line)) > 0)
-  return lines.length > 0 ? [title, ...lines] : []
+  const more = lines.length < notes.length ? ['(There are more: Memory lists and finds them.)'] : []
+  return lines.length > 0 ? [title, ...lines, ...more] : []
 }
