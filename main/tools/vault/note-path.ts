@@ -1,7 +1,9 @@
 // A companion names a note; whatever it names, it reaches only Markdown files inside the vault.
+import { existsSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { asOnDisk } from '../../../ground/as-on-disk.ts'
+import { portableName } from '../../../ground/portable-name.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 
 export const MAX_NOTE_BYTES = 512 * 1024
@@ -15,9 +17,15 @@ export const isNoteName = (name: string) => /\.md$/i.test(name)
 export function notePath(vault: string, given: string): string | undefined {
   const path = given.trim().replaceAll('\\', '/').replace(/^\/+/, '')
   if (path === '' || path.includes('\0')) return
-  const full = asOnDisk(resolve(vault, isNoteName(path) ? path : `${path}.md`))
-  const parts = partsBelow(vault, full)
-  return parts && !parts.some(isSkipped) ? full : undefined
+  const parts = partsBelow(vault, resolve(vault, isNoteName(path) ? path : `${path}.md`))
+  const full = parts?.reduce(below, vault)
+  return full && !partsBelow(vault, full)?.some(isSkipped) ? full : undefined
+}
+
+/** What is new gets a name that every system can hold: Windows would write "Soup: leek.md" where nobody ever sees it. */
+function below(folder: string, name: string): string {
+  const named = asOnDisk(join(folder, name))
+  return existsSync(named) ? named : asOnDisk(join(folder, portableName(name)))
 }
 
 /** No part of the way that exists is a link, or leads out of the vault in another manner. */

@@ -61,6 +61,17 @@ test('a note is found by a name that looks the same', async () => {
   expect(fs.readdirSync(vault)).toHaveLength(1)
 })
 
+test('a new note has a name that every system can hold, and is found by the one it was given', async () => {
+  const { use, write, vault } = vaultWith({ 'Why?/Old?.md': 'Old' })
+  expect(await write('Why?/Soup: leek?', 'Cream', 'create')).toBe('Created Why?/Soup- leek.md.')
+  expect(await write('Why?/Soup: leek?', 'Salt', 'append')).toBe('Added to Why?/Soup- leek.md.')
+  expect([await use('read', { path: 'Why?/Soup: leek?' }), await use('read', { path: 'Why?/Old?' })]).toEqual([
+    'Cream\nSalt',
+    'Old',
+  ])
+  expect(fs.readdirSync(vault)).toEqual(['Why?'])
+})
+
 test('no path and no link leads out of the notes', async () => {
   const { use, write, vault, folder } = vaultWith({
     '../secret.md': 'secret',
