@@ -17,8 +17,8 @@ const STEP_MS = 1500
 /** The runtime takes no larger result. */
 const LARGEST_MESSAGE = 256 * 1024 * 1024
 const NEW_LINE = 0x0a
-/** In characters: a reason, and all that stands behind it; Axios adds its whole request. */
-const KEPT_COMPLAINT = 65_536
+/** In characters: a reason, and all that stands behind it. Axios adds 60,000 on its request. */
+const KEPT_COMPLAINT = 262_144
 /** Without these, no program finds the person's browser on Linux, where many have them sign in. KDE has its own. */
 const OF_DESKTOP = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|(XDG|KDE)_\w+)$/
 
