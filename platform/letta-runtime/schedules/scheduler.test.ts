@@ -258,12 +258,16 @@ test('what came of a run is read from its own answer, whatever another computer 
   await expect.poll(() => runs().page.entries).toMatchObject([{ status: 'error', error: 'That bot is switched off.' }])
 })
 
-test('a run that comes due while an earlier one still waits is left out', async () => {
+test('a run that waits behind a reply says when it was due, and one that comes due meanwhile is left out', async () => {
   const { firedBy, take } = await morningSchedule('2026-05-04T08:00:00')
   take.mockImplementationOnce(async () => {})
   expect(await firedBy('2026-05-04T09:00:00')).toBe(1)
   expect(await firedBy('2026-05-05T09:00:00')).toBe(1)
-  take.mock.lastCall![0].done!({ stopReason: 'error' })
+  const { message, begins, done } = take.mock.lastCall![0]
+  expect(message.content).toBe('Morning')
+  begins!()
+  expect(message.content).toMatch(/due on Monday, May 4, 2026 at 9:00:00.*\nMorning$/)
+  done!({ stopReason: 'error' })
   expect(await firedBy('2026-05-05T12:00:00')).toBe(1)
   expect(await firedBy('2026-05-06T09:00:00')).toBe(2)
 })

@@ -219,7 +219,6 @@ export class Scheduler {
   /** `due` is when it should have come; by hand it is never late. */
   private async fire(task: Task, due = Date.now()): Promise<void> {
     const ts = Date.now()
-    const isMissed = ts - due > MISSED_MS
     const otid = `schedule-${randomUUID()}`
     this.fired.add(otid)
     await this.file.change(({ tasks, open_runs }) => {
@@ -233,17 +232,16 @@ export class Scheduler {
       kept.fire_count++
       if (!kept.recurring && kept.status === 'active') kept.status = 'fired'
     })
-    const message = {
-      id: this.runtime.store.newMessageId(),
-      role: 'user',
-      content: isMissed ? missedNote(due) + task.prompt : task.prompt,
-      timestamp: ts,
-      otid,
-    } as const
-    const begins = () =>
+    const words = () => (Date.now() - due > MISSED_MS ? missedNote(due) + task.prompt : task.prompt)
+    const id = this.runtime.store.newMessageId()
+    const message = { id, role: 'user' as const, content: words(), timestamp: ts, otid }
+    const begins = () => {
+      // It may have waited for hours behind a question that the person had left open.
+      message.content = words()
       void this.noted(({ open_runs }) => {
         if (open_runs[otid]) open_runs[otid].began = true
       })
+    }
     const done = (outcome: Outcome) => void this.note(task, message, outcome)
     // A message that is never taken ends with an outcome too.
     this.open.set(otid, task)
