@@ -1,4 +1,4 @@
-// The order in which the calls of one answer run. What only looks, and what runs in the application, goes side by side;
+// The order in which the calls of one answer run. What only looks, and most that runs in the application, goes side by side;
 // what changes something waits for all before it, and all after it wait for that. The person is asked in that order, too.
 import type { Tool, ToolKind } from '../tools/tool.ts'
 
@@ -14,7 +14,9 @@ export interface PlaceInOrder {
 
 const CHANGES: ToolKind[] = ['memory', 'edit', 'run']
 
-export const changesSomething = ({ kind, changesFiles }: Tool) => CHANGES.includes(kind) || changesFiles === true
+/** The lines of a list stand in the order in which they were added. */
+export const changesSomething = ({ kind, changesFiles, leaves }: Tool) =>
+  CHANGES.includes(kind) || changesFiles === true || leaves === 'text'
 
 export class CallOrder {
   #change: Promise<void> = Promise.resolve()

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { pdfOf } from '../../../ground/pdf.fixture.ts'
 import { eventually } from '../../eventually.fixture.ts'
@@ -543,6 +544,25 @@ test('a call of a foreign program is judged when its turn comes, after what the 
   expect(other.request).toMatchObject({ permission_suggestions: [], leads_to: ['~/garden/.git/rc'] })
   await answer(client, chat, other.request_id, { behavior: 'deny', message: 'No.' })
   await ended(client, 'both')
+})
+
+test('what the calls of one answer add to the person’s notes stands there in their order', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const note = { name: 'note', description: '', parameters: {}, leaves: 'text', needsNoPermission: true }
+  await client.request('runtime_external_tools_update', { runtime: chat, tools: [note] })
+  const notes: unknown[] = []
+  client.socket.on('message', async data => {
+    const frame = JSON.parse(String(data))
+    if (frame.type !== 'external_tool_call') return
+    const { text, ms } = frame.input
+    await wait(ms)
+    notes.push(text)
+    client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content: [], is_error: false }))
+  })
+  await client.say(chat, '!call note {"text":"# List","ms":200}\n!call note {"text":"Tea","ms":0}\n!say Done.')
+  expect(notes).toEqual(['# List', 'Tea'])
 })
 
 test('a helper works beside the chat with its own stream and reports', async () => {
