@@ -91,6 +91,11 @@ test('the line over a queue names the strongest hold', () => {
     queueStatusLabel({ ...paused, stopRequested: true }, true),
     queueStatusLabel(paused, true),
     queueStatusLabel({ ...EMPTY_CHAT, queue: [{ ...message, deliveryUnconfirmed: false, refusal: 'Not now.' }] }, true),
+    queueStatusLabel({ ...EMPTY_CHAT, execution: execution({ requiresDestination: true }) }, true),
+    queueStatusLabel(
+      { ...EMPTY_CHAT, execution: execution({ requiresDestination: true, canMoveExecution: true }) },
+      true,
+    ),
     queueStatusLabel(EMPTY_CHAT, true, true),
     queueStatusLabel(EMPTY_CHAT, true),
   ]).toEqual([
@@ -99,6 +104,8 @@ test('the line over a queue names the strongest hold', () => {
     'Waiting for Stop to finish.',
     'Not submitted. Ready to retry.',
     'Not sent yet. Tallowmere tries again by itself.',
+    'Not sent yet. Tallowmere tries again by itself.',
+    'Choose where to run before this can send.',
     'Sends when the recovery has finished',
     'Sends when the agent finishes',
   ])

@@ -10,6 +10,7 @@ const PAUSED: Record<QueuePauseReason, string> = {
   'destination-required': 'Not submitted: this chat needs a destination. Choose where it runs.',
   delivery: 'Queue held after a delivery check.',
 }
+const TRIES_AGAIN = 'Not sent yet. Tallowmere tries again by itself.'
 
 type Queue = Pick<ChatState, 'queue' | 'running' | 'stopRequested' | 'queuePauseReason' | 'execution' | 'moveSending'>
 
@@ -23,8 +24,12 @@ export function queueStatusLabel(chat: Queue, connected: boolean, recovering = f
   if (queuePauseReason) return PAUSED[queuePauseReason]
   if (chat.moveSending && !running) return 'Sends when the chosen place is ready.'
   if (execution?.pendingDelivery) return 'Waiting for delivery confirmation.'
-  if (execution?.requiresDestination) return 'Choose where to run before this can send.'
+  if (execution?.requiresDestination) {
+    // Without a network there is nothing to choose from, and it goes by itself once there is one.
+    const hasChoice = execution.canMoveExecution || execution.canFollowCurrentOwner
+    return hasChoice ? 'Choose where to run before this can send.' : TRIES_AGAIN
+  }
   if (execution?.status === 'blocked') return 'Waiting for execution to become available.'
-  if (!running && queue[0]?.refusal) return 'Not sent yet. Tallowmere tries again by itself.'
+  if (!running && queue[0]?.refusal) return TRIES_AGAIN
   return 'Sends when the agent finishes'
 }

@@ -407,24 +407,21 @@ test('a held queue goes on with the model that was picked since, unless that is 
   expect(get().modelOverrides).toEqual({ c1: 'lab/other' })
 })
 
-test('a queue that waits only on where its chat runs is looked at five times, and again after the next message', async () => {
+test('a queue that waits only on where its chat runs is looked at until it can go, also after hours without a network', async () => {
   const { write, clock, calls, execution, sent } = await chatting()
   await execution({ requiresDestination: true })
   const reads = calls('getConversationExecution').length
   await write('one')
-  for (const wait of [5000, 10_000, 20_000, 40_000, 60_000]) {
+  for (const wait of [5000, 10_000, 20_000, 40_000, 60_000, 60_000]) {
     await write('more')
     expect(clock.waits).toEqual([wait])
     clock.advance(wait)
     await settled()
   }
-  expect(clock.waits).toEqual([])
-  expect(calls('getConversationExecution')).toHaveLength(reads + 5)
-  await write('two')
-  expect(clock.waits).toEqual([5000])
+  expect(calls('getConversationExecution')).toHaveLength(reads + 6)
   await execution({ revision: 10 })
   expect(sent()).toEqual(['c1: one'])
-  clock.advance(5000)
+  clock.advance(60_000)
   expect(clock.waits).toEqual([])
 })
 
