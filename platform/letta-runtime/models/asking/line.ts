@@ -7,24 +7,31 @@ const FREE_AFTER_MS = 2_000
 const LOOK_AGAIN_MS = 250
 
 export class Line {
-  private first = 0
+  /** What somebody waits for, each with its model. */
+  private readonly first = new Set<{ model: string }>()
   private freeSince = -Infinity
   private readonly giving = new Set<AbortController>()
 
   /** Somebody waits for the answer, until the returned function is called. */
-  enter(): () => void {
-    this.first++
+  enter(model: string): () => void {
+    const question = { model }
+    this.first.add(question)
     for (const other of this.giving) other.abort()
     return () => {
-      this.first--
+      this.first.delete(question)
       this.freeSince = Date.now()
     }
+  }
+
+  /** Until somebody has the answer of each other model. */
+  async afterOthers(model: string, signal: AbortSignal): Promise<void> {
+    while ([...this.first].some(other => other.model !== model)) await wait(LOOK_AGAIN_MS, undefined, { signal })
   }
 
   /** `ask` is called anew each time that it had to give way. */
   async behind<Answer>(ask: (signal: AbortSignal) => Promise<Answer>, signal: AbortSignal): Promise<Answer> {
     for (;;) {
-      while (this.first > 0 || Date.now() - this.freeSince < FREE_AFTER_MS) {
+      while (this.first.size > 0 || Date.now() - this.freeSince < FREE_AFTER_MS) {
         await wait(LOOK_AGAIN_MS, undefined, { signal })
       }
       const giving = new AbortController()

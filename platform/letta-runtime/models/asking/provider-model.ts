@@ -23,7 +23,7 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
       async prepare(signal, loads) {
         const prepare = (signal: AbortSignal) => unlessAborted(list.prepare(name, signal, loads), signal)
         if (givesWay) return await line.behind(prepare, signal)
-        const leave = line.enter()
+        const leave = line.enter(name)
         await prepare(signal).finally(leave)
       },
       get loadsFirst() {
@@ -50,7 +50,9 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
         const whole = (signal: AbortSignal) => Array.fromAsync(ask(list, name, { ...request, signal }))
         return yield* await line.behind(whole, request.signal)
       }
-      const leave = line.enter()
+      // Its server may have room for one model, and would end another's answer to load this one.
+      if (known.listed(name).isLoaded === false) await line.afterOthers(name, request.signal)
+      const leave = line.enter(name)
       try {
         yield* ask(list, name, request)
       } finally {

@@ -692,6 +692,37 @@ test.each([
   expect(retries).toMatchObject([{ message: expect.stringContaining('crashed') }, { activity: 'Loading the model' }])
 })
 
+test('a model that LM Studio has to load waits for the answer of another, which would be ended for it', async () => {
+  const models = ['one', 'other']
+  let loaded = ''
+  let unload = () => {}
+  const asked: string[] = []
+  const rows = () =>
+    models.map(key => ({
+      key,
+      type: 'llm',
+      loaded_instances: key === loaded ? [{ config: { context_length: 32_768 } }] : [],
+    }))
+  const { client, chatWith } = await connected('lmstudio', '', {
+    '/api/v1/models': () => json({ models: rows() }),
+    '/v1/models': listOf(...models),
+    '/completions': async ({ body: { model } }) => {
+      asked.push(model)
+      unload()
+      loaded = model
+      const unloaded = new Promise<Reply>(resolve => {
+        unload = () => resolve(json({ error: 'Model unloaded.' }, 400))
+      })
+      return await Promise.race([unloaded, wait(1_000, says(`Here is ${model}.`))])
+    },
+  })
+  const [one, other] = [await chatWith('one'), await chatWith('other')]
+  const first = client.say(one, 'Hello')
+  await expect.poll(() => asked).toEqual(['one'])
+  await Promise.all([first, client.say(other, 'Hello')])
+  expect(asked).toEqual(models)
+})
+
 test('thoughts without a beginning and calls that were written as text are what they are', async () => {
   const call = '<tool_call>{"name": "LS", "arguments": {"path": "."}}</tool_call>'
   const routes = {
