@@ -51,6 +51,10 @@ writeFileSync(inside + '/x.js', '')
 if (process.env.THEN === 'hang') {
   require('node:child_process').spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', folder])
 }
+if (process.env.THEN === 'compile') {
+  mkdirSync(inside + '/build/Release', { recursive: true })
+  writeFileSync(inside + '/../.package-lock.json', '{ "packages": { "node_modules/x": {} } }')
+}
 appendFileSync(process.env.HOME + '/runs', spec + ' ' + process.env.LETTA_API_KEY + '\\n')
 if (process.env.THEN === 'fail') {
   console.error('first\\nsecond\\nthird _authToken=abcdef')
@@ -91,6 +95,15 @@ test('a package counts as installed only when npm has finished, and only for its
     args: [join(packages, 'x_1.0.0/node_modules/x/x.js'), '--flag'],
     env: { ELECTRON_RUN_AS_NODE: '1' },
   })
+})
+
+test('what was compiled at the install runs in the Node that it was compiled for', async () => {
+  const { start, environment, client } = withScriptedNpm()
+  environment.THEN = 'compile'
+  await start('x')
+  expect(client.connects).toMatchObject([
+    { config: { command: 'node', args: [expect.stringMatching(/x\.js$/), '--flag'] } },
+  ])
 })
 
 test('the time limit and the quit end an install with all that it started', async () => {

@@ -6,8 +6,10 @@ import { mkdir, rm } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { cutText } from '../../../ground/cut-text.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { spawnTied } from '../../../ground/lifeline.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { endProcessTree } from '../../../ground/process-tree.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { withoutVariables } from '../../runtime/child-environment.ts'
@@ -54,7 +56,9 @@ export class PackageInstalls {
   async directNpx(command: string, args: string[]) {
     const line = parseNpx(command, args)
     const file = line && (await this.#ensureInstalled(line, command))
-    return file ? { command: process.execPath, args: [file, ...line.rest], env: INTERPRETER_MODE } : undefined
+    if (!file) return undefined
+    const node = hasCompiled(this.#folderFor(line.spec)) ? 'node' : process.execPath
+    return { command: node, args: [file, ...line.rest], env: INTERPRETER_MODE }
   }
 
   /** Never fails. What was stopped is installed anew at its next start. */
@@ -157,12 +161,21 @@ async function outcomeOf(child: ChildProcess, signal: AbortSignal): Promise<{ co
   return { code: child.exitCode, output }
 }
 
-function markOf(folder: string): string | undefined {
+function textIn(...path: string[]): string | undefined {
   try {
-    return readFileSync(join(folder, MARK), 'utf8')
+    return readFileSync(join(...path), 'utf8')
   } catch {
     return undefined
   }
+}
+
+const markOf = (folder: string) => textIn(folder, MARK)
+
+/** Modules that were compiled during the install, as databases are, load only in the person's own Node, which did it. */
+function hasCompiled(folder: string): boolean {
+  const installed = parseJson(textIn(folder, 'node_modules', '.package-lock.json') ?? '')
+  const packages = isRecord(installed) && isRecord(installed.packages) ? Object.keys(installed.packages) : []
+  return packages.some(path => existsSync(join(folder, path, 'build', 'Release')))
 }
 
 function commandFile(folder: string, name: string): string | undefined {
