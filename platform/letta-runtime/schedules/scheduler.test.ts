@@ -265,8 +265,9 @@ test('a run that waits behind a reply says when it was due, and one that comes d
   expect(await firedBy('2026-05-05T09:00:00')).toBe(1)
   const { message, begins, done } = take.mock.lastCall![0]
   expect(message.content).toBe('Morning')
+  vi.setSystemTime(at('2026-05-05T12:00:00'))
   begins!()
-  expect(message.content).toMatch(/due on Monday, May 4, 2026 at 9:00:00.*\nMorning$/)
+  expect(message.content).toMatch(/due on Tuesday, May 5, 2026 at 9:00:00.*\nMorning$/)
   done!({ stopReason: 'error' })
   expect(await firedBy('2026-05-05T12:00:00')).toBe(1)
   expect(await firedBy('2026-05-06T09:00:00')).toBe(2)
@@ -380,6 +381,13 @@ test("an archived chat's schedules wait for its restore, and one that fires once
     /^<system-reminder>.* due on Monday, May 4, 2026 at 9:00:00.*<\/system-reminder>\nMorning$/,
   )
   expect(await firedBy('2026-05-07T10:00:00')).toBe(1)
+})
+
+test('of several times that a computer has slept through, the latest is told', async () => {
+  const { firedBy, take } = await morningSchedule('2026-05-04T07:00:00', { cron: '0 8,13,20 * * *' })
+  expect(await firedBy('2026-05-04T20:30:00')).toBe(1)
+  expect(take.mock.lastCall![0].message.content).toMatch(/due on Monday, May 4, 2026 at 8:00:00\sPM.*\nMorning$/)
+  expect(await firedBy('2026-05-05T07:59:00')).toBe(1)
 })
 
 test.each([true, false])(

@@ -216,8 +216,8 @@ export class Scheduler {
     return await Promise.race([asking, wait(ANSWER_MS, unknown, { ref: false })])
   }
 
-  /** `due` is when it should have come; by hand it is never late. */
-  private async fire(task: Task, due = Date.now()): Promise<void> {
+  /** `due` is when it should have come; by hand it comes whenever. */
+  private async fire(task: Task, due?: number): Promise<void> {
     const ts = Date.now()
     const otid = `schedule-${randomUUID()}`
     this.fired.add(otid)
@@ -232,7 +232,10 @@ export class Scheduler {
       kept.fire_count++
       if (!kept.recurring && kept.status === 'active') kept.status = 'fired'
     })
-    const words = () => (Date.now() - due > MISSED_MS ? missedNote(due) + task.prompt : task.prompt)
+    const words = () => {
+      const last = due === undefined ? ts : lastDue(task, due)
+      return Date.now() - last > MISSED_MS ? missedNote(last) + task.prompt : task.prompt
+    }
     const id = this.runtime.store.newMessageId()
     const message = { id, role: 'user' as const, content: words(), timestamp: ts, otid }
     const begins = () => {
@@ -373,6 +376,15 @@ function addRun({ runs }: { runs: Record<string, Run[]> }, task: Task, run: Run)
   task.last_run_outcome = run.status
   task.last_run_error = run.error
   runs[task.id] = [run, ...(runs[task.id] ?? [])].slice(0, RUNS_KEPT)
+}
+
+/** Several times may have gone by since: in the evening, one for pills is about those of the evening. */
+function lastDue({ recurring, cron }: Task, due: number): number {
+  let last = due
+  if (!recurring) return last
+  const times = parseCron(cron)
+  for (let next: number | null = due; next !== null && next <= Date.now(); next = nextTime(times, next)) last = next
+  return last
 }
 
 function missedNote(due: number): string {
