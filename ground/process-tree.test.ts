@@ -50,6 +50,15 @@ test('what a crashed child left behind is found', async () => {
   expect(await isRunning(below[0]!)).toBe(false)
 })
 
+test.runIf(process.platform === 'linux')('a browser that xdg-open keeps below it is left to the person', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'opener-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(join(folder, 'xdg-open'), '#!/bin/sh\nsleep 100 & echo $!; wait', { mode: 0o755 })
+  const { child, below } = await startShell(`setsid ${folder}/xdg-open & wait`)
+  await endProcessTree(child)
+  expect(await isRunning(below[0]!)).toBe(true)
+})
+
 test('a process that nothing ends is a failure', async () => {
   const { child } = await startShell('trap "" TERM; echo $$; while :; do sleep 0.05; done')
   // Without time for the forced signal to work it counts as a survivor.

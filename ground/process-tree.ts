@@ -96,7 +96,9 @@ async function endTree(
 
 /** Those of `known` that still live, with their descendants and the members of the root's own group. */
 async function livingTree(root: number, known: Set<number>, rootEnded = false): Promise<Set<number>> {
-  const processes: Kinship[] = process.platform === 'linux' ? statesFromProc() : await listProcesses()
+  const listed = process.platform === 'linux' ? statesFromProc() : await listProcesses()
+  // On some desktops it stays the parent of the browser that it opened, which is the person's.
+  const processes: Kinship[] = listed.filter(({ name }) => name !== 'xdg-open')
   // The list couldn't be had: the group stands for all that isn't known.
   if (processes.length === 0) return new Set([-root, ...known].filter(processExists))
   const members = new Set<number>()
