@@ -53,7 +53,7 @@ if (process.env.THEN === 'hang') {
 }
 if (process.env.THEN === 'compile') {
   mkdirSync(inside + '/build/Release', { recursive: true })
-  writeFileSync(inside + '/../.package-lock.json', '{ "packages": { "node_modules/x": {} } }')
+  writeFileSync(inside + '/../.package-lock.json', '{ "packages": { "node_modules/x": { "hasInstallScript": true } } }')
 }
 appendFileSync(process.env.HOME + '/runs', spec + ' ' + process.env.LETTA_API_KEY + '\\n')
 if (process.env.THEN === 'fail') {

@@ -6,7 +6,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { cutText } from '../../../ground/cut-text.ts'
-import { isRecord } from '../../../ground/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { spawnTied } from '../../../ground/lifeline.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
@@ -174,8 +174,9 @@ const markOf = (folder: string) => textIn(folder, MARK)
 /** Modules that were compiled during the install, as databases are, load only in the person's own Node, which did it. */
 function hasCompiled(folder: string): boolean {
   const installed = parseJson(textIn(folder, 'node_modules', '.package-lock.json') ?? '')
-  const packages = isRecord(installed) && isRecord(installed.packages) ? Object.keys(installed.packages) : []
-  return packages.some(path => existsSync(join(folder, path, 'build', 'Release')))
+  return Object.entries(fieldsOf(fieldsOf(installed).packages)).some(
+    ([path, one]) => fieldsOf(one).hasInstallScript && existsSync(join(folder, path, 'build', 'Release')),
+  )
 }
 
 function commandFile(folder: string, name: string): string | undefined {
