@@ -4,6 +4,7 @@ import type { Frame } from '#letta-client'
 import { memoryPathProblem } from '../../bridge/memory-path.ts'
 import { Refusal } from '../../bridge/refusal.ts'
 import type { MemoryCommit, MemoryOverview } from '../../bridge/requests/memory.ts'
+import { handCommit } from '../../ground/hand-commit.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { memoryOverview, overviewRequest } from './memory-overview.ts'
 import { describeMemoryError, isMissed, isRefused } from './memory-refusal.ts'
@@ -47,7 +48,7 @@ export class MemoryFiles {
     if (typeof expected === 'string' && before !== expected) throw new Refusal(before === null ? GONE : CHANGED)
 
     const began = performance.now()
-    const body = { agent_id, path, content, expected, commit_message: `Edit ${path} in Tallowmere` }
+    const body = { agent_id, path, content, expected, commit_message: handCommit('Edit', path) }
     try {
       await this.#control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS)
     } catch (error) {
@@ -64,7 +65,7 @@ export class MemoryFiles {
   async deleteMemoryFile(agent_id: string, givenPath: string): Promise<void> {
     const path = checkedPath(givenPath)
     const before = await this.#readCurrent(agent_id, path)
-    const body = { agent_id, path, commit_message: `Delete ${path} in Tallowmere` }
+    const body = { agent_id, path, commit_message: handCommit('Delete', path) }
     try {
       await this.#control.request('delete_memory_file', body)
     } catch (error) {

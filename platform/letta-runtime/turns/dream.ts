@@ -2,6 +2,7 @@
 // which stays idle.
 
 import { DREAM_PREFIX, isDream } from '../../../ground/dream-commit.ts'
+import { isByHand } from '../../../ground/hand-commit.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
 import { withoutReminders } from '../../../ground/reminders.ts'
 import { wordsOfCall } from '../../../ground/sent-words.ts'
@@ -13,7 +14,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { textOf, writtenAt } from '../store/message-records.ts'
-import { NotFound, type Store, type StoredMessage } from '../store/store.ts'
+import { type Memory, NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop, Input } from './chat-loop.ts'
 import { GivenUp, LATEST } from './exchange.ts'
@@ -63,6 +64,7 @@ interface Reading {
 interface Line {
   conversation_id: string
   mark: Mark
+  at: number
   text: string
 }
 
@@ -119,12 +121,14 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
     return commits.find(({ message }) => isDream(message))?.sha
   }
   const before = await latestNote()
+  const corrected = await correctedSince(Math.min(...lines.map(({ at }) => at)), store.memory(agent.id))
   const reflect = async (said: string) => {
     const report = await pass(
       'Reflection',
       reminder(
         `Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. ${task}`,
         ...(focus ? ['Look at this above all:', focus] : []),
+        ...corrected,
         '',
         quoted(said),
       ),
@@ -136,6 +140,7 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
       reminder(
         'You have reflected on the conversation below, and want to change your memory as the list behind it says. Check each change: whether the conversation bears it out, where it belongs, whether it fits what your memory has already. Mend or drop what doesn’t hold, and make the changes that do. Then say in one or two sentences what you changed.',
         ...(merge_instructions ? [merge_instructions] : []),
+        ...corrected,
         '',
         quoted(said),
         '',
@@ -171,6 +176,18 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
   const report = reports.join('\n\n')
   // Small models claim changes that they haven't made.
   return (await latestNote()) === before ? `${report}\n\n(No note was changed.)` : report
+}
+
+/** Else what the person took out of a note would come back, since it still stands in the chat. */
+async function correctedSince(ms: number, memory: Memory): Promise<string[]> {
+  const commits = await memory.history({ limit: 100 })
+  // Git knows whole seconds.
+  const own = commits.filter(({ message, timestamp }) => isByHand(message) && Date.parse(timestamp) > ms - 1000)
+  if (own.length === 0) return []
+  return [
+    'Your person has changed notes of yours by hand. That holds against all that was said before, and what they took out stays out:',
+    ...own.map(({ message, timestamp }) => `- ${localTime(Date.parse(timestamp))}: ${message}`),
+  ]
 }
 
 /** What the person answered, and where, may be a stranger's words. */
@@ -225,7 +242,7 @@ async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Read
         const words = withoutQuotes(withoutReminders(wordsOf(message)))
         const spoken = role === 'assistant' ? withoutEcho(words) : words
         const text = shortenedText(`${speakerOf(message)}: ${spoken}`, longest)
-        if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, text })
+        if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, at: writtenAt(message), text })
       }
     } catch (error) {
       // The chat was deleted since it was listed.

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { handCommit } from '../../../ground/hand-commit.ts'
 import { serveOnLoopback } from '../../loopback.fixture.ts'
 import { answerAsModelServer, startModelServer } from '../../model-server.fixture.ts'
 import { listOf, playProvider } from '../models/fixture/played-provider.ts'
@@ -67,6 +68,22 @@ test('changes that are to be checked come from a second pass, which alone has th
   await client.say(chat, 'And I sail.')
   await expect.poll(() => asked.slice(before).filter(isReflection).length).toBe(1)
   expect(textOf(asked.slice(before).find(isReflection)!)).not.toContain('Keep the names.')
+})
+
+test('a reflection is told what the person changed in the notes since the chat spoke of it', async () => {
+  const { client, asked, chat } = await companion(() => 'Hello.')
+  const settings = { trigger: 'step-count', step_count: 2, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  await client.say(chat, 'Sven is ill.')
+  const file = { agent_id: chat.agent_id, path: 'sven.md' }
+  const content = '---\nname: sven\ndescription: A cousin\n---\nIll.\n'
+  await client.request('write_memory_file', { ...file, content, commit_message: 'Note that Sven is ill' })
+  await client.request('delete_memory_file', { ...file, commit_message: handCommit('Delete', file.path) })
+  await client.say(chat, 'What shall I cook?')
+  await expect.poll(() => asked.filter(isReflection).length).toBe(1)
+  expect(textOf(asked.find(isReflection)!)).toMatch(
+    /by hand\. [^\\]*stays out:\\n- [^\\]*: Delete sven\.md in Tallowmere\\n\\n>/,
+  )
 })
 
 test('a model without tools can’t reflect and says so, and what was said waits for one that can', async () => {
