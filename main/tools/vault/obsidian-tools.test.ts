@@ -69,6 +69,7 @@ test('a new note has a name that every system can hold, and is found by the one 
     'Cream\nSalt',
     'Old',
   ])
+  expect(await use('search', { query: 'Soup: leek?' })).toMatch(/^- Why\?\/Soup- leek\.md/)
   expect(fs.readdirSync(vault)).toEqual(['Why?'])
 })
 

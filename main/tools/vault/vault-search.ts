@@ -45,7 +45,10 @@ function listNotes(vault: string): Note[] {
 }
 
 export function searchVault(vault: string, query: string): string {
-  const words = comparable(query).split(/\s+/).filter(Boolean)
+  // What no name can hold stands between words: “Soup: leek” is the note "Soup- leek.md".
+  const words = comparable(query)
+    .split(/[\s"*:<>?|]+/)
+    .filter(Boolean)
   if (words.length === 0) return 'Give some words to search for.'
   const matches: { path: string; score: number; around: string }[] = []
   for (const { path, size } of listNotes(vault)) {
