@@ -37,25 +37,21 @@ test('a read that fails at the start costs no more than itself', async () => {
   expect(get()).toMatchObject({ looks: null, agentId: 'anna' })
 })
 
-test('the companions are asked for again after 2, 4 and 6 s, and then the person is told', async () => {
-  const { clock, get, calls, replies } = scriptedStore({ listAgents: () => Promise.reject(new Error('Busy.')) })
+test('the companions are asked for until they come, and meanwhile nobody says that there are none', async () => {
+  const { clock, get, replies } = scriptedStore({ listAgents: () => Promise.reject(new Error('Busy.')) })
   await get().bootstrap()
-  for (const wait of [2000, 4000, 6000]) {
+  for (const wait of [2000, 4000, 6000, 8000, 8000]) {
     await settled()
-    expect(get().notice).toBeNull()
     expect(clock.waits).toEqual([wait])
+    const notice = "Your companions couldn't be loaded: Busy. Tallowmere tries again by itself."
+    expect(get()).toMatchObject({ agentsLoaded: false, notice: wait === 8000 ? notice : null })
     clock.advance(wait)
   }
   await settled()
-  expect(get()).toMatchObject({
-    agentsLoaded: true,
-    notice: "Your companions couldn't be loaded: Busy. Press Reconnect in the sidebar, or restart Tallowmere.",
-  })
-  expect(calls('listAgents')).toHaveLength(4)
-
   replies.listAgents = () => agents
-  await get().refreshAgents()
-  expect(get().agents).toEqual(agents)
+  clock.advance(8000)
+  await settled()
+  expect(get()).toMatchObject({ agentsLoaded: true, agents })
 })
 
 test('a companion chosen while the list is read stays selected', async () => {

@@ -5,6 +5,7 @@ import type { ConnectionState } from '../../../bridge/records/connection.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { StartActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
+import { isReady } from '../sending/queue-holds.ts'
 import { NEWLY_SELECTED } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { backendKey, resetIdentity } from './backend-identity.ts'
@@ -131,11 +132,12 @@ export function startActions(tools: StoreTools): StartActions {
         if (connection.providers) void get().loadProviders()
         await settleSelection(agents)
       } catch (error) {
-        if (!current() || retry.again()) return
-        set({
-          agentsLoaded: true,
-          notice: `Your companions couldn't be loaded: ${messageOf(error)} Press Reconnect in the sidebar, or restart Tallowmere.`,
-        })
+        if (!current() || !retry.again()) return
+        // Reconnect stands in the sidebar only without a connection; with one, the list is asked for until it comes.
+        const next = isReady(get())
+          ? 'Tallowmere tries again by itself.'
+          : 'Press Reconnect in the sidebar, or restart Tallowmere.'
+        set({ notice: `Your companions couldn't be loaded: ${messageOf(error)} ${next}` })
       }
     },
 
