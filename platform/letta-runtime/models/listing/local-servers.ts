@@ -92,7 +92,12 @@ interface StudioModel {
   capabilities?: { vision?: boolean }
 }
 
-export async function asLmStudioRuns(ask: AskServer, models: ModelFacts[]): Promise<ModelFacts[]> {
+/** It loads a model mostly as it did the last time, which is what `before` knows, and with far less than it could take. */
+export async function asLmStudioRuns(
+  ask: AskServer,
+  models: ModelFacts[],
+  before: (name: string) => number | undefined,
+): Promise<ModelFacts[]> {
   const { models: known = [] } = (await ask<{ models?: StudioModel[] }>('/api/v1/models')) ?? {}
   const loaded: ModelFacts[] = []
   const others: ModelFacts[] = []
@@ -103,7 +108,7 @@ export async function asLmStudioRuns(ask: AskServer, models: ModelFacts[]): Prom
     // It offers tools also to a model that wasn't trained for them, so they are worth a try.
     const facts = {
       ...model,
-      window: size(inForce, found?.max_context_length),
+      window: size(inForce, before(model.name), found?.max_context_length),
       pictures: found?.capabilities?.vision,
       isLoaded: found?.loaded_instances && found.loaded_instances.length > 0,
     }

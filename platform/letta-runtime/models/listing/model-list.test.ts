@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Json } from '../../protocol/frames.ts'
 import { textOf } from '../../server.fixture.ts'
 import { connected, KEY, listed, listOf, type Routes } from '../fixture/played-provider.ts'
 import { json, refusal, says } from '../fixture/wire-formats.ts'
@@ -207,6 +208,23 @@ test('a model server that refuses the key, or has no list of models, isn’t con
   const atHome = { provider_id: 'llama-cpp', fields: { baseUrl: url } }
   const where = expect.stringContaining('“Other model server”')
   expect(await client.ask('connect_provider', atHome)).toMatchObject({ error: where })
+})
+
+test('a model that LM Studio has unloaded keeps the size with which it ran', async () => {
+  let loaded_instances: Json[] = []
+  const { client } = await connected('lmstudio', '', {
+    '/api/v1/models': () =>
+      json({ models: [{ key: 'any', type: 'llm', max_context_length: 131_072, loaded_instances }] }),
+    '/v1/models': listOf('any'),
+  })
+  const sizes = [await listed(client)]
+  for (const context_length of [4_096, 8_192]) {
+    loaded_instances = [{ config: { context_length } }]
+    sizes.push(await listed(client, true))
+    loaded_instances = []
+    sizes.push(await listed(client, true))
+  }
+  expect(sizes.flat()).toEqual(['any 131072', 'any 4096', 'any 4096', 'any 8192', 'any 8192'])
 })
 
 test('a key of OpenAI that may chat and not list has the models that are known', async () => {

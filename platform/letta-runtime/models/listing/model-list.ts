@@ -80,14 +80,9 @@ export class ModelList {
     const server = this.server ?? rows.map(({ owned_by = '' }) => SERVER_OF_OWNER[owned_by]).find(Boolean)
     let models = rows.flatMap(row => factsIn(row) ?? [])
     const ask = this.askServer(address, AbortSignal.timeout(LIST_TIMEOUT_MS))
-    if (server === 'ollama')
-      models = await asOllamaRuns(
-        ask,
-        models,
-        name => this.runByOllama.get(name),
-        name => this.known.listed(name).window,
-      )
-    else if (server === 'lmstudio') models = await asLmStudioRuns(ask, models)
+    const before = (name: string) => this.known.listed(name).window
+    if (server === 'ollama') models = await asOllamaRuns(ask, models, name => this.runByOllama.get(name), before)
+    else if (server === 'lmstudio') models = await asLmStudioRuns(ask, models, before)
     else if (!server) {
       const { completed } = await import('./library-catalogue.ts')
       models = models.map(model => completed(vendor, model))
