@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { spawnTied } from '../../../ground/lifeline.ts'
-import { commandEnvironment, commandShell } from './command-shell.ts'
+import { commandEnvironment, commandShell, keptOpen } from './command-shell.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
@@ -70,6 +70,7 @@ export const shellTool: Tool = {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...commandEnvironment(process.env),
+        ...keptOpen(),
         ...secrets,
         MEMORY_DIR: context.memory.folder,
         AGENT_ID: context.agentId,

@@ -1,8 +1,18 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { pdfOf } from '../../../ground/pdf.fixture.ts'
+import { listProcesses } from '../../../ground/process-tree.ts'
 import { eventually } from '../../eventually.fixture.ts'
 import { startModelServer } from '../../model-server.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
@@ -365,6 +375,20 @@ test('a polite end is quick while a command runs, and nothing of it is left', as
     { message_type: 'tool_return_message', status: 'error' },
     { content: expect.stringContaining('No answer came') },
   ])
+})
+
+test.runIf(process.platform === 'linux')('a letter that was opened for the person stays open', async () => {
+  const programs = temporaryFolder({ 'xdg-open': '#!/bin/sh\nsleep 60 &\necho $! > "$1"; exit 3' })
+  chmodSync(join(programs, 'xdg-open'), 0o755)
+  const server = await TestServer.start({ env: { PATH: `${programs}:${process.env.PATH}` } })
+  const client = await server.connect()
+  const chat = await client.newChat({ mode: 'unrestricted', cwd: server.home })
+  const frames = await client.say(chat, '!call Bash {"command":"xdg-open letter"}')
+  expect(JSON.stringify(frames)).toContain('Exit code 3.')
+  await server.end()
+  const editor = Number(readFileSync(join(server.home, 'letter'), 'utf8'))
+  expect((await listProcesses()).map(({ pid }) => pid)).toContain(editor)
+  process.kill(editor)
 })
 
 test('an answer that a polite end cuts off says so', async () => {
