@@ -135,8 +135,16 @@ test('a summary of as many words as it may have keeps its end in Russian, too', 
     const most = Number(/at most (\d+) words/.exec(system)![1])
     yield { type: 'text', text: `${said.split(' ', most - 10).join(' ')} Конец` }
   }
-  const messages = [{ role: 'user', content: said, timestamp: 0 }] as StoredMessage[]
-  const { signal } = new AbortController()
-  const { summary } = await summarise({ contextWindow: 4_096, answer } as Model, messages, 800, signal)
-  expect(summary).toMatch(/Конец$/)
+  const question = {
+    role: 'user',
+    content: `<system-reminder>${REMINDER}</system-reminder>\nЧто нового?`,
+    timestamp: 0,
+  }
+  const call = { type: 'toolCall', id: '1', name: 'MessageChannel', arguments: { message: said.slice(0, 200) } }
+  for (const part of [{ type: 'text', text: said }, call]) {
+    const messages = [question, { role: 'assistant', content: [part] }] as StoredMessage[]
+    const { signal } = new AbortController()
+    const { summary } = await summarise({ contextWindow: 4_096, answer } as Model, messages, 800, signal)
+    expect(summary).toMatch(/Конец$/)
+  }
 })

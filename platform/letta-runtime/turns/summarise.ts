@@ -88,9 +88,12 @@ export async function summarise(
 
 /** In tokens: Russian words have twice the bytes of English ones. Where nothing stands between words, they are short. */
 function sizeOfWords(messages: StoredMessage[]): number {
+  // What others say may hold tables, addresses, and the runtime's own English.
   const said = messages
-    .filter(({ role }) => role !== 'toolResult')
-    .map(plainText)
+    .flatMap(({ role, content }) => (role === 'assistant' ? content : []))
+    .map(part =>
+      part.type === 'text' ? part.text : part.type === 'toolCall' ? wordsOfCall(part.name, part.arguments) : '',
+    )
     .join(' ')
   const size = estimateTokens(said) / said.split(/\s+/).length
   return size > MOST_TOKENS_A_WORD ? 2 : Math.max(2, size)
