@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
 import { comparable, matchFor, rootOf, wordsOf } from '../../../ground/search-words.ts'
-import { isImported, memoryPaths, toldOf } from '../store/memory/memory-files.ts'
+import { isImported, isWritten, memoryPaths, toldOf } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { closestLines, type PlacedLine, partAround, writtenLines } from './closest-lines.ts'
@@ -65,7 +65,7 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
     remarks.push(unreachable(error))
   }
 
-  const texts = files.filter(({ path }) => /\.(?:md|txt)$/i.test(path))
+  const texts = files.filter(({ path }) => isWritten(path))
   // Words hold only letters and digits; "email" may be written "e-mail". This passes over most lines before they are taken
   // apart.
   const mayMatch = new RegExp(words.map(word => rootOf(word).replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))

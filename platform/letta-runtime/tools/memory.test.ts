@@ -107,6 +107,9 @@ test('a note is found by its name, its headings and the words of a question', as
   // The common words of every language say nothing.
   put('reise.md', '- Wann hat der Zug Verspätung?\n'.repeat(9))
   expect(await look({ query: 'Wann hat Leo Geburtstag?' })).toMatch(/^tea\.md:1: /)
+  // As a phone gives its notes.
+  put('phone/Shed.txt', 'The key lies under the pot.')
+  expect(await look({ query: 'Where is the key?' })).toBe('phone/Shed.txt:1: The key lies under the pot.')
   put('long.md', 'Much about cats.\n'.repeat(40))
   const cats = (await look({ query: 'cats' })).split('\n')
   expect(cats).toHaveLength(11)

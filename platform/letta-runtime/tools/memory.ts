@@ -7,7 +7,7 @@ import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
-import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
+import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
@@ -93,7 +93,7 @@ const MOST_LINES = 30
 /** The companion's own notes come first, and no amount of history crowds them out. */
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
-    .filter(({ kind, relative_path }) => kind === 'markdown' && !relative_path.startsWith('skills/'))
+    .filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
     .flatMap(linesOf)
   const shown = new Map<string, number>()
   const own = closestLines(lines, query).filter(({ path }) => {

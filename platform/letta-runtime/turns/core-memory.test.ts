@@ -12,14 +12,15 @@ const note = (relative_path: string, length: number): Note => ({
 
 test('a core memory beyond its budget leaves room for the chat, names what is missing, and says so', () => {
   const many = Array.from({ length: 32 }, (_, number) => note(`topic-${number}.md`, 19_000))
-  const notes = [note('MEMORY.md', 400), note('persona.md', 2_000), ...many, note('people/ana.md', 100)]
+  const list: Note = { relative_path: 'list.txt', kind: 'other', content: 'Tea' }
+  const notes = [note('MEMORY.md', 400), note('persona.md', 2_000), ...many, note('people/ana.md', 100), list]
   const core = coreMemory(notes, 128_000)
   expect(estimateTokens(core)).toBeLessThan(128_000 / 3)
   expect(core).toMatch(/<memory_file path="persona\.md">/)
   expect(core.match(/<memory_file path="topic/g)).toHaveLength(6)
   expect(core.match(/^- topic-.*: About topic/gm)).toHaveLength(26)
   expect(core).toContain('there is room for about 128000 characters')
-  expect(core).toMatch(/Further files:\n- people\/ana\.md/)
+  expect(core).toMatch(/Further files:\n- people\/ana\.md.*\n- list\.txt\n/)
 
   const small = coreMemory(notes, 4_096)
   expect(estimateTokens(small)).toBeLessThan(2_000)

@@ -1,4 +1,5 @@
 // What of a companion's memory stands in its prompt: the notes of the core whole, of all others the names.
+import { isWritten } from '../store/memory/memory-files.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { Note, NoteFile } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
@@ -18,10 +19,10 @@ const listed = ({ relative_path, description }: Note) =>
 
 /** The core, and of all others those that can be listed. */
 function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: File[] } {
-  const texts = files.filter(({ kind, relative_path }) => kind === 'markdown' && !relative_path.startsWith('skills/'))
+  const texts = files.filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
   const isRooted = texts.some(({ relative_path }) => relative_path === 'MEMORY.md')
-  const isCore = ({ relative_path }: NoteFile) =>
-    isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/')
+  const isCore = ({ kind, relative_path }: NoteFile) =>
+    kind === 'markdown' && (isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/'))
   const others = texts
     .filter(file => !isCore(file))
     // The index of an imported history takes only the room that the companion's own notes leave.

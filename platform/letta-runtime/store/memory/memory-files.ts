@@ -81,6 +81,9 @@ export function unlessGone<T>(look: () => T): T | undefined {
 export const kindOf = (path: string): MemoryEntry['kind'] =>
   /\.md$/i.test(path) ? 'markdown' : IMAGES.test(path) ? 'image' : 'other'
 
+/** Phones give their notes as plain text. */
+export const isWritten = (path: string) => /\.(?:md|txt)$/i.test(path)
+
 /** What a file says, without its front matter; nothing when it isn't text. */
 function contentOf(kind: MemoryEntry['kind'], text: string | null) {
   const front = kind === 'markdown' && text ? frontMatter(text) : null
