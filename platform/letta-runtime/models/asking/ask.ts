@@ -36,11 +36,16 @@ const FEWER_TOOLS =
 
 const OFFLINE = 'the name isn’t found, so this computer may be offline'
 
+const ASLEEP = 'that computer may be off or asleep'
+
 /** By the system's codes. */
 const SILENCES: Record<string, string> = {
   ECONNREFUSED: 'nothing is running there',
   ENOTFOUND: OFFLINE,
   EAI_AGAIN: OFFLINE,
+  EHOSTUNREACH: ASLEEP,
+  EHOSTDOWN: ASLEEP,
+  ENETUNREACH: 'this computer has no network',
   UND_ERR_CONNECT_TIMEOUT: 'no connection came about',
   UND_ERR_HEADERS_TIMEOUT: 'it took the question and was silent for five minutes',
   UND_ERR_SOCKET: 'it hung up',
