@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from 'node:fs'
+import { appendFileSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { PNG as Png } from 'pngjs'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -39,6 +39,23 @@ test('a reply gets the tools that are switched on, and only writing a note needs
   expect(names().sort()).toEqual([...tools.alwaysAllowed!, 'obsidian_write'].sort())
   settings.updateSettings({ obsidianVault: '', gifs: false, weather: false })
   expect(names()).toEqual([])
+})
+
+test('what the person has written into a note since the chat read it isn’t replaced', async () => {
+  const { settings, tools } = await withServices()
+  const { folder } = mediaFolder()
+  const list = join(folder, 'Shopping.md')
+  settings.updateSettings({ obsidianVault: folder })
+  const write = (content: string, mode: string) => use(tools, 'obsidian_write', { path: 'Shopping', content, mode })
+  const read = () => use(tools, 'obsidian_read', { path: 'Shopping' })
+  expect(await write('Milk', 'create')).toBe('Created Shopping.md.')
+  expect(await write('Eggs', 'append')).toBe('Added to Shopping.md.')
+  expect(await write('Eggs\n', 'replace')).toBe('Replaced Shopping.md.')
+  appendFileSync(list, 'Bread\n')
+  expect(await write('Tea\n', 'replace')).toMatch(/^!.*nothing was replaced\. Read it first/)
+  expect(await read()).toBe('Eggs\nBread\n')
+  expect(await write('Bread\n', 'replace')).toBe('Replaced Shopping.md.')
+  expect(readFileSync(list, 'utf8')).toBe('Bread\n')
 })
 
 test('a GIF is searched with the filter of the moment', async () => {

@@ -6,21 +6,28 @@ import { createAvatarTool } from './avatar-tool.ts'
 import { createGifTool, GIF_TOOL_NAME } from './gif-tool.ts'
 import type { LooksFolder } from './looks.ts'
 import { createObsidianTools, OBSIDIAN_READ_TOOLS } from './vault/obsidian-tools.ts'
+import { SeenNotes } from './vault/seen-notes.ts'
 import { createWeatherTool, WEATHER_TOOL_NAME } from './weather-tool.ts'
 
 /** GIFs, the weather and the person's notes. */
-export const everydayTools = ({ getSettings, gifCustomerId }: Settings): ToolLender => ({
-  alwaysAllowed: [GIF_TOOL_NAME, WEATHER_TOOL_NAME, ...OBSIDIAN_READ_TOOLS],
-  toolsFor() {
-    const { gifsAvailable, gifs, weather, obsidianVault } = getSettings()
-    const gifSettings = { filter: () => getSettings().gifFilter, customerId: gifCustomerId }
-    return [
-      ...(gifsAvailable && gifs ? [createGifTool(gifSettings)] : []),
-      ...(weather ? [createWeatherTool({ home: () => getSettings().homeTown })] : []),
-      ...(obsidianVault ? createObsidianTools(() => getSettings().obsidianVault) : []),
-    ]
-  },
-})
+export function everydayTools({ getSettings, gifCustomerId }: Settings): ToolLender {
+  /** By chat. */
+  const seenNotes = new Map<string, SeenNotes>()
+  return {
+    alwaysAllowed: [GIF_TOOL_NAME, WEATHER_TOOL_NAME, ...OBSIDIAN_READ_TOOLS],
+    toolsFor({ conversationId }) {
+      const { gifsAvailable, gifs, weather, obsidianVault } = getSettings()
+      const gifSettings = { filter: () => getSettings().gifFilter, customerId: gifCustomerId }
+      const seen = seenNotes.get(conversationId) ?? new SeenNotes()
+      seenNotes.set(conversationId, seen)
+      return [
+        ...(gifsAvailable && gifs ? [createGifTool(gifSettings)] : []),
+        ...(weather ? [createWeatherTool({ home: () => getSettings().homeTown })] : []),
+        ...(obsidianVault ? createObsidianTools(() => getSettings().obsidianVault, seen) : []),
+      ]
+    },
+  }
+}
 
 export const pictureTool = (folder: LooksFolder, emit: Emit): ToolLender => ({
   toolsFor: ({ agentId }) => [createAvatarTool(folder, agentId, looks => emit({ type: 'looks.changed', looks }))],

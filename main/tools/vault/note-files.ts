@@ -6,6 +6,7 @@ import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath } from './note-path.ts'
+import type { SeenNotes } from './seen-notes.ts'
 
 const NO_NOTE = "That isn't a note inside the vault."
 /** A link or a pipe may have taken the note's place since it was looked at. */
@@ -22,17 +23,29 @@ async function locate(vault: string, path: string): Promise<{ full: string; foun
   return { full, found }
 }
 
-export async function readNote(vault: string, path: string): Promise<string> {
+export async function readNote(vault: string, path: string, seen?: SeenNotes): Promise<string> {
   const { full, found } = await locate(vault, path)
   if (!found) throw new Error(`There's no note called ${path}.`)
+  const text = await textOf(full)
+  seen?.saw(full, text)
+  return text
+}
+
+async function textOf(full: string): Promise<string> {
   const file = await open(full, constants.O_RDONLY | PLAIN_FILE)
   const bytes = await buffer(file.createReadStream({ end: MAX_NOTE_BYTES }))
   if (bytes.length > MAX_NOTE_BYTES) throw new Error('That note is too long to read in one go.')
   return bytes.toString()
 }
 
-/** Any other `mode` than "append" and "replace" creates. */
-export async function writeNote(vault: string, path: string, content: string, mode: string): Promise<string> {
+interface NoteWrite {
+  path: string
+  content: string
+  /** Any other than "append" and "replace" creates. */
+  mode: string
+}
+
+export async function writeNote(vault: string, { path, content, mode }: NoteWrite, seen?: SeenNotes): Promise<string> {
   const { full, found } = await locate(vault, path)
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
@@ -44,12 +57,22 @@ export async function writeNote(vault: string, path: string, content: string, mo
   if (found && mode === 'replace') {
     // A rename wouldn't ask whether the note may be written.
     await access(full, constants.W_OK)
+    if (seen && !seen.knows(full, await textOf(full)))
+      throw new Error(
+        `You don't have ${path} before you as it is now, so nothing was replaced. Read it first, and keep what the user has written there.`,
+      )
     writeFileAtomically(full, content, { mode: found.mode })
+    seen?.saw(full, content)
     return `Replaced ${shown}.`
   }
-  if (!found && (await created(full, content))) return `Created ${shown}.`
+  if (!found && (await created(full, content))) {
+    seen?.saw(full, content)
+    return `Created ${shown}.`
+  }
   if (mode !== 'append') throw new Error(taken)
-  await append(full, content)
+  const before = seen && (await textOf(full).catch(() => undefined))
+  const added = await append(full, content)
+  if (before !== undefined && seen?.knows(full, before)) seen.saw(full, before + added)
   return `Added to ${shown}.`
 }
 
@@ -68,13 +91,16 @@ async function created(full: string, content: string): Promise<boolean> {
   }
 }
 
-async function append(full: string, content: string): Promise<void> {
+/** Gives what was added. */
+async function append(full: string, content: string): Promise<string> {
   const file = await open(full, constants.O_RDWR | constants.O_APPEND | PLAIN_FILE)
   try {
     const { size } = await file.stat()
     const last = Buffer.from('\n')
     if (size > 0) await file.read(last, 0, 1, size - 1)
-    await file.appendFile(last.toString() === '\n' ? content : `\n${content}`)
+    const added = last.toString() === '\n' ? content : `\n${content}`
+    await file.appendFile(added)
+    return added
   } finally {
     await file.close()
   }

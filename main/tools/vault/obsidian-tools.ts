@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises'
 import { startWorker } from '../../system/worker.ts'
 import { type AgentTool, answered, textArgument } from '../agent-tool.ts'
 import { readNote, writeNote } from './note-files.ts'
+import type { SeenNotes } from './seen-notes.ts'
 import type { VaultQuestion } from './vault-search.worker.ts'
 
 export const OBSIDIAN_READ_TOOLS = ['obsidian_search', 'obsidian_read', 'obsidian_recent']
@@ -18,7 +19,8 @@ const allRequired = (properties: Record<string, object>) => ({
   required: Object.keys(properties),
 })
 
-export function createObsidianTools(readVault: () => string): AgentTool[] {
+/** With `seen`, a note is replaced only by who knows it as it is. */
+export function createObsidianTools(readVault: () => string, seen?: SeenNotes): AgentTool[] {
   const inVault = (work: (vault: string, args: Record<string, unknown>, signal?: AbortSignal) => Promise<string>) =>
     answered(async (args, signal) => {
       const vault = readVault()
@@ -42,7 +44,7 @@ export function createObsidianTools(readVault: () => string): AgentTool[] {
       description:
         "Read one note from the user's Obsidian vault by its path, e.g. 'Journal/2026-10-11' (.md is optional).",
       parameters: allRequired({ path: text("The note's path inside the vault.") }),
-      execute: inVault((vault, { path }) => readNote(vault, textArgument(path))),
+      execute: inVault((vault, { path }) => readNote(vault, textArgument(path), seen)),
     },
     {
       name: 'obsidian_recent',
@@ -66,7 +68,7 @@ export function createObsidianTools(readVault: () => string): AgentTool[] {
       }),
       leaves: 'text',
       execute: inVault((vault, { path, content, mode }) =>
-        writeNote(vault, textArgument(path), textArgument(content), textArgument(mode)),
+        writeNote(vault, { path: textArgument(path), content: textArgument(content), mode: textArgument(mode) }, seen),
       ),
     },
   ]
