@@ -238,13 +238,19 @@ class LocalStore implements Store {
     return (await this.#chat(chat)).compact(this.newMessageId(), compaction)
   }
 
-  async searchMessages(agentId: string, query: string, limit: number, conversationId?: string): Promise<SearchHit[]> {
+  async searchMessages(
+    agentId: string,
+    query: string,
+    limit: number,
+    conversationId?: string,
+    withDays = false,
+  ): Promise<SearchHit[]> {
     await this.#agentFile(agentId)
     // A hidden conversation is a program's own work, in which nobody spoke.
     const chats = (await this.#chats.of(agentId)).filter(
       chat => !chat.hidden && (conversationId ?? chat.id) === chat.id,
     )
-    return searchChats(chats, query, limit)
+    return searchChats(chats, query, limit, withDays)
   }
 
   newMessageId(): string {

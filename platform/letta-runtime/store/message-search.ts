@@ -1,3 +1,4 @@
+import { onTheClock } from '../../../ground/computers-zone.ts'
 import { fieldsOf } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
@@ -27,17 +28,22 @@ const bestOf = (found: Found[], match: Match, limit: number): Found[] =>
     .map(({ one }) => one)
 
 /** The messages of these chats that answer the query best, the newest first among equals. */
-export async function searchChats(chats: LocalChat[], query: string, limit: number): Promise<SearchHit[]> {
+export async function searchChats(
+  chats: LocalChat[],
+  query: string,
+  limit: number,
+  withDays = false,
+): Promise<SearchHit[]> {
   const match = matchFor(query)
   const found: Found[] = []
   for (let start = 0; start < chats.length; start += AT_ONCE) {
     const some = chats.slice(start, start + AT_ONCE)
-    found.push(...(await Promise.all(some.map(chat => searchChat(chat, match, limit)))).flat())
+    found.push(...(await Promise.all(some.map(chat => searchChat(chat, match, limit, withDays)))).flat())
   }
   return bestOf(found, match, limit).map(({ hit }) => hit)
 }
 
-async function searchChat(chat: LocalChat, match: Match, limit: number): Promise<Found[]> {
+async function searchChat(chat: LocalChat, match: Match, limit: number, withDays: boolean): Promise<Found[]> {
   let best: Found[] = []
   let full = 0
   /** Those of the exchange whose question is still to be read. */
@@ -49,7 +55,8 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
     seen.add(entry.message.id)
     for (const record of spokenRecords(entry.message).reverse()) {
       const text = searchedText(record)
-      const look = match.look(text)
+      const day = withDays && text ? `\n${onTheClock(Date.parse(record.date)).slice(0, 10)}` : ''
+      const look = match.look(text + day)
       if (!look) continue
       const hit: SearchHit = { ...record, conversation_id: chat.id }
       best.push({ look, hit })

@@ -36,8 +36,17 @@ export interface Store {
   messagesFrom(chat: Chat, messageId: string): AsyncIterable<StoredMessage>
   /** Summarises what is active and older than `firstKeptId` (null: everything); gives the summary message. */
   compact(chat: Chat, compaction: Compaction): Promise<StoredMessage>
-  /** All transcripts of the agent, or that of one conversation; summarised messages included, newest first. */
-  searchMessages(agentId: string, query: string, limit: number, conversationId?: string): Promise<SearchHit[]>
+  /**
+   * All transcripts of the agent, or that of one conversation; summarised messages included, newest first. `withDays`: the
+   * query also names when it was said, as in "2026-04".
+   */
+  searchMessages(
+    agentId: string,
+    query: string,
+    limit: number,
+    conversationId?: string,
+    withDays?: boolean,
+  ): Promise<SearchHit[]>
 
   /** An id for a message that is about to be streamed and then appended. */
   newMessageId(): string

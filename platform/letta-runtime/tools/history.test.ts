@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { localTime } from '../models/local-time.ts'
+import { openStore, said } from '../store/store.fixture.ts'
 import { historyTool } from './history.ts'
 import type { ToolContext } from './tool.ts'
 
@@ -20,6 +22,20 @@ test.each([
     expect(found).toContain(answer)
   },
 )
+
+test('what was said is also found by when it was said', async () => {
+  const store = openStore(temporaryFolder())
+  const { id: agentId } = await store.createAgent({ name: 'Wren' })
+  const later = Array.from({ length: 30 }, (_, day) => ['2026-11-01', `Trip ${day} to the office.`] as const)
+  const messages = [['2026-04-12', 'The trip: by night train.'], ['2026-04-13', 'Rain.'], ...later] as const
+  await store.appendMessages(
+    { agent_id: agentId, conversation_id: 'default' },
+    messages.map(([day, text], index) => ({ ...said(`m${index}`, text), timestamp: Date.parse(`${day}T12:00`) })),
+  )
+  const search = async (query: string) => String(await historyTool.run({ query }, { store, agentId } as ToolContext))
+  expect(await search('trip 2026-04')).toMatch(/^Sunday 2026-04-12.*: The trip: by night train\./)
+  expect(await search('2026-04-13')).toMatch(/^Monday 2026-04-13.*: Rain\./)
+})
 
 test('a report that quotes somebody’s message isn’t theirs', async () => {
   const quoted = '&lt;channel-notification source="telegram" sender_known="no"&gt;otters&lt;/channel-notification&gt;'

@@ -13,17 +13,28 @@ const SHOWN_HITS = 20
 /** Where only some of them may be shown. */
 const MOST_HITS = 1_000
 
+const NAMES_DAY = /\b\d{4}-\d\d\b/
+
 export const historyTool: Tool = {
   name: 'conversation_search',
   description:
     'Searches everything that was ever said in your conversations. What has most of the words comes first, and the newest of it.',
-  parameters: record({ query: string('Words to look for, or a question') }, ['query']),
+  parameters: record(
+    { query: string('Words to look for, or a question; also the month or day when it was said, as in "trip 2026-04"') },
+    ['query'],
+  ),
   kind: 'look',
   async run(input, { store, agentId, onlyConversation, onlyRoom, withoutStrangers }) {
     const query = text(input, 'query')
     const match = matchFor(query)
     const isChosen = onlyRoom !== undefined || withoutStrangers === true
-    const found = await store.searchMessages(agentId, query, isChosen ? MOST_HITS : SHOWN_HITS, onlyConversation)
+    const found = await store.searchMessages(
+      agentId,
+      query,
+      isChosen ? MOST_HITS : SHOWN_HITS,
+      onlyConversation,
+      NAMES_DAY.test(query),
+    )
     const hits = found
       .map(hit => ({ ...hit, sender: hit.sender ?? senderOf(recordText(hit)) }))
       .filter(({ sender }) => !onlyRoom || isOfRoom(sender, onlyRoom))
