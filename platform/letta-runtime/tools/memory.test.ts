@@ -115,8 +115,11 @@ test('a note is found by its name, its headings and the words of a question', as
   expect(cats).toHaveLength(11)
   expect(cats.at(-1)).toBe('(More of this stands in long.md: read it with path.)')
   // However often a diary names somebody.
-  for (let day = 1; day <= 31; day++) put(`diary/${day}.md`, 'Had tea with Ana.')
-  expect(await look({ query: 'Who is Ana?' })).toMatch(/^p1\.md: A friend from school$/m)
+  for (let day = 1; day <= 31; day++)
+    put(`diary/${day}.md`, '---\nname: day\ndescription: Had tea with Ana.\n---\nHad tea with Ana.')
+  const tea = await look({ query: 'Who is Ana?' })
+  expect(tea).toMatch(/^p1\.md: A friend from school$/m)
+  expect(new Set(tea.match(/diary\/\d+/g)).size).toBe(tea.match(/diary/g)!.length)
 })
 
 test('a note gets its ending, goes only on purpose, and stands as it was after a refusal', async () => {
@@ -159,7 +162,9 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await memory.read('key.md')).toContain('\nIt is tok-4711-green')
   await call('memory_insert', { path: 'moved', text: 'It is [secret KEY], and no [secret SANTA]' })
   expect(await memory.read('moved.md')).toContain('\nIt is tok-4711-green, and no [secret SANTA]')
-  expect(await call('memory_rethink', { path: 'facts', delete: true })).toBe('Deleted facts.md.')
+  expect(await call('memory_rethink', { path: 'facts', delete: true })).toMatch(
+    /^Deleted facts\.md\. .*past chats keep it/,
+  )
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 

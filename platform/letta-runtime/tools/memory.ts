@@ -121,7 +121,9 @@ interface NoteLine extends PlacedLine {
 function linesOf({ relative_path: path, name = '', description, content }: Note): NoteLine[] {
   const note = [path.replace(/\.md$/, ''), name, description ?? ''].join('\n')
   const own = { path, title: `${basename(path, '.md')}\n${name}`, about: note, heading: '' }
-  const lines: NoteLine[] = description ? [{ ...own, place: path, line: description }] : []
+  // That of a short note is often its first line.
+  const isNews = description && !content.startsWith(description)
+  const lines: NoteLine[] = isNews ? [{ ...own, place: path, line: description }] : []
   /** What its front matter says beside those comes last: of a web clipping that is much, and seldom what is looked for. */
   const further: NoteLine[] = []
   const front = frontMatter(content)
@@ -245,7 +247,7 @@ const rewrite: Tool = {
       throw unchanged(error)
     }
     deletedNote(file, context)
-    return `Deleted ${file}.`
+    return `Deleted ${file}. If somebody wants this forgotten: other notes may still speak of it, and past chats keep it. Say so.`
   },
 }
 
