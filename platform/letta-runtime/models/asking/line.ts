@@ -4,11 +4,14 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 /** Between two questions of one turn its tools run. */
 const FREE_AFTER_MS = 2_000
+/** The server would load a model in place of the one that is talked with, and that one again for the next message. */
+const LEFT_AFTER_MS = 120_000
 const LOOK_AGAIN_MS = 250
 
 export class Line {
   /** What somebody waits for, each with its model. */
   private readonly first = new Set<{ model: string }>()
+  private latest: string | undefined
   private freeSince = -Infinity
   private readonly giving = new Set<AbortController>()
 
@@ -16,6 +19,7 @@ export class Line {
   enter(model: string): () => void {
     const question = { model }
     this.first.add(question)
+    this.latest = model
     for (const other of this.giving) other.abort()
     return () => {
       this.first.delete(question)
@@ -29,9 +33,15 @@ export class Line {
   }
 
   /** `ask` is called anew each time that it had to give way. */
-  async behind<Answer>(ask: (signal: AbortSignal) => Promise<Answer>, signal: AbortSignal): Promise<Answer> {
+  async behind<Answer>(
+    model: string,
+    ask: (signal: AbortSignal) => Promise<Answer>,
+    signal: AbortSignal,
+  ): Promise<Answer> {
+    const isFree = () =>
+      this.first.size === 0 && Date.now() - this.freeSince >= (this.latest === model ? FREE_AFTER_MS : LEFT_AFTER_MS)
     for (;;) {
-      while (this.first.size > 0 || Date.now() - this.freeSince < FREE_AFTER_MS) {
+      while (!isFree()) {
         await wait(LOOK_AGAIN_MS, undefined, { signal })
       }
       const giving = new AbortController()

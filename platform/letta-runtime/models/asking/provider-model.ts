@@ -9,6 +9,8 @@ import { type Model, titleOf } from '../model.ts'
 export function providerModel(list: ModelList, name: string, givesWay = false): Model {
   const { endpoint, known, line } = list
   const isHome = isNearby(endpoint.address)
+  /** Only the programs that load models themselves change between them. */
+  const place = () => (list.server ? name : '')
   return {
     handle: `${endpoint.name}/${name}`,
     // For an answer that breaks off; a whole one says through which interface it came.
@@ -22,8 +24,8 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
     limits: {
       async prepare(signal, loads) {
         const prepare = (signal: AbortSignal) => unlessAborted(list.prepare(name, signal, loads), signal)
-        if (givesWay) return await line.behind(prepare, signal)
-        const leave = line.enter(name)
+        if (givesWay) return await line.behind(place(), prepare, signal)
+        const leave = line.enter(place())
         await prepare(signal).finally(leave)
       },
       get loadsFirst() {
@@ -48,11 +50,11 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
       const { ask } = await import('./ask.ts')
       if (givesWay) {
         const whole = (signal: AbortSignal) => Array.fromAsync(ask(list, name, { ...request, signal }))
-        return yield* await line.behind(whole, request.signal)
+        return yield* await line.behind(place(), whole, request.signal)
       }
       // Its server may have room for one model, and would end another's answer to load this one.
-      if (known.listed(name).isLoaded === false) await line.afterOthers(name, request.signal)
-      const leave = line.enter(name)
+      if (known.listed(name).isLoaded === false) await line.afterOthers(place(), request.signal)
+      const leave = line.enter(place())
       try {
         yield* ask(list, name, request)
       } finally {
