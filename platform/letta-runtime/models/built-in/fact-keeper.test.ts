@@ -38,6 +38,8 @@ test('what is said anew takes the place of the old, and all else stays', () => {
   expect(say('I now live in Linz')).toContain('“I live in Graz”')
   expect(say('Actually, my sister is a surgeon')).toContain('“My sister is a doctor”')
   expect(say('Forget my brother')).toBe('I’ve forgotten “my brother is called Ben”.')
+  say('Remember that Karl is a neighbour. Karl owes me money.')
+  expect(say('Delete what you know about Karl')).toBe('I’ve forgotten “Karl is a neighbour” and “Karl owes me money”.')
   expect(say('Forget the boat')).toContain('nothing about that')
   expect(say('Forget the surge')).toContain('nothing about that')
   expect(say('Forget everything')).toContain('what it is about')

@@ -6,7 +6,8 @@ import { closestLines, isVague } from '../../tools/closest-lines.ts'
 export type Wish =
   /** `corrects`: what is known about it is wrong. */
   | { kind: 'keep'; facts: string[]; corrects: boolean }
-  | { kind: 'forget'; about: string }
+  /** `isAll`: not one fact, but whatever is known about it. */
+  | { kind: 'forget'; about: string; isAll: boolean }
   | { kind: 'find' | 'secret' | 'thanks' | 'other' }
 
 const LEAD_IN =
@@ -43,7 +44,7 @@ export function wishIn(text: string): Wish {
     if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) {
       asked = true
       facts.push(...factsIn(keep))
-    } else if (about) wish = { kind: 'forget', about: withoutStop(about) }
+    } else if (about) wish = { kind: 'forget', about: withoutStop(about), isAll: /\babout\b/i.test(said) }
     else if (ASKS.test(said)) wish = { kind: 'find' }
     else if (asked || (text.length < LONG && ABOUT_THE_PERSON.test(said) && !TALK.test(said)))
       facts.push(...factsIn(said))
@@ -84,13 +85,15 @@ export function fulfil(
   const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
   if (wish.kind === 'forget') {
     if (isVague(wish.about)) return { file, reply: 'Tell me what it is about, and I’ll forget it.' }
-    const words = new WordWeights(wordsOf(wish.about))
+    const sought = wordsOf(wish.about)
+    const words = new WordWeights(sought)
     // What only begins alike may be about something else.
     const named = known().filter(({ line }) => words.find(line).some(({ share }) => share === 1))
-    const [found] = closestLines(named, wish.about)
-    if (!found) return { file, reply: 'I found nothing about that in my memory.' }
-    lines.splice(found.at, 1)
-    return { file: lines.join('\n'), reply: `I’ve forgotten “${found.line}”.` }
+    const all = named.filter(({ line }) => wish.isAll && words.find(line).length === sought.length)
+    const found = all.length > 0 ? all : closestLines(named, wish.about).slice(0, 1)
+    if (found.length === 0) return { file, reply: 'I found nothing about that in my memory.' }
+    const left = lines.filter((_, at) => !found.some(fact => fact.at === at))
+    return { file: left.join('\n'), reply: `I’ve forgotten ${found.map(({ line }) => `“${line}”`).join(' and ')}.` }
   }
   const replaced: string[] = []
   let isNew = false
