@@ -4,7 +4,7 @@ import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
 import { eventually } from '../platform/eventually.fixture.ts'
 import { Application } from './fixture/application.ts'
-import { plantChat, plantCompanion } from './fixture/planted-chat.ts'
+import { AGENT, plantChat, plantCompanion } from './fixture/planted-chat.ts'
 
 const CODE = '```js\nconst next = boats.find(boat => boat.leaves > now)\n```'
 const textOf = (index: number) =>
@@ -59,6 +59,17 @@ test('whoever reads in a long chat stays where they are, and whoever is at its e
     await open('Long')
     await settled()
     expect(Math.abs((await placeOf('Question 160?')) - left)).toBeLessThan(2)
+
+    // Who is called to a new reply finds it, wherever they had read.
+    await open('Other')
+    await application.controls.send({ command: 'window', action: 'blur' })
+    await page.evaluate(async agentId => {
+      const { id } = (await bridge.listConversations(agentId)).find(({ title }) => title === 'Long')!
+      await bridge.sendMessage({ agentId, conversationId: id, text: '!say Good morning.', otid: 'morning', cwd: '' })
+    }, AGENT)
+    await eventually(() => application.controls.send({ command: 'notification', action: 'click' }))
+    await page.getByText('Good morning.', { exact: true }).waitFor()
+    await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
 
     // A reply that begins is followed, until the person scrolls up; pictures that come late move nothing.
     const picture = join(application.folder, 'big.png')

@@ -63,6 +63,8 @@ export interface ChatState {
   messageKeys?: Record<string, string[]>
   /** What the person reads instead of the newest rows: the surroundings of a message that they searched for. */
   passage?: Passage | null
+  /** How often news has called the person here: it stands at the end, wherever they had read before. */
+  calls?: number
 
   running: boolean
   activity: string | null

@@ -38,6 +38,7 @@ export function useTranscriptScroll(filled: boolean) {
   const lastTop = useRef(0)
   const scope = useAppStore(openScope)
   const running = useAppStore(openRunning)
+  const calls = useAppStore(state => openChat(state).calls)
   const rows = useAppStore(openRows)
   const passage = useAppStore(state => openChat(state).passage ?? null)
   const loading = useAppStore(state => (openChat(state).passage ?? openChat(state)).loading)
@@ -70,7 +71,7 @@ export function useTranscriptScroll(filled: boolean) {
     const isGone = lastTop.current > element.scrollHeight - element.clientHeight + 1
     setFollowing(viewport.atBottom || (follows.current && (viewport.top >= lastTop.current || isGone)))
     lastTop.current = viewport.top
-    rememberViewport(scope, { ...viewport, atBottom: follows.current })
+    rememberViewport(scope, { ...viewport, atBottom: follows.current, calls })
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a placeholder and a transcript are different contents
@@ -81,15 +82,16 @@ export function useTranscriptScroll(filled: boolean) {
     return () => observer.disconnect()
   }, [filled, toBottom])
 
-  const before = useRef({ scope: '', running })
+  const before = useRef({ scope: '', running, calls })
   useLayoutEffect(() => {
     const switched = scope !== before.current.scope
     const started = running && !before.current.running
-    before.current = { scope, running }
-    if (!switched && !started) return
+    const called = calls !== before.current.calls
+    before.current = { scope, running, calls }
+    if (!switched && !started && !called) return
     const left = started ? undefined : viewportOf(scope)
     if (!started && passage) setFollowing(false)
-    else if (left && !left.atBottom) {
+    else if (left && !left.atBottom && left.calls === calls) {
       setFollowing(false)
       restoreViewport(scroller.current!, left)
       lastTop.current = scroller.current!.scrollTop
