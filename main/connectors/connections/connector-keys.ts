@@ -1,6 +1,5 @@
 // What a connector was entrusted with. A server that refuses a request often quotes it.
 import { existsSync } from 'node:fs'
-import { isAbsolute } from 'node:path'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 
 /** A part of a path as long as this is a key rather than a word. */
@@ -9,8 +8,8 @@ const KEY_OPTION = /^-[\w-]*(?:key|token|secret|password)(?:=(.*))?$/i
 
 export function keysOf({ env = {}, headers = {}, oauth, url = '', args = [] }: StoredConnector): string[] {
   const keys = [
-    // A variable that names a folder is no secret, and a server's failure often makes no sense without it.
-    ...Object.values(env).filter(value => !(isAbsolute(value) && existsSync(value))),
+    // A variable that names a file is no secret, and a server's failure often makes no sense without it.
+    ...Object.values(env).filter(value => !isPath(value)),
     // "Bearer abc" may come back as "abc".
     ...Object.values(headers).flatMap(value => [value, value.split(' ').at(-1)]),
     ...[oauth?.accessToken, oauth?.refreshToken, oauth?.clientSecret],
@@ -21,6 +20,12 @@ export function keysOf({ env = {}, headers = {}, oauth, url = '', args = [] }: S
     }),
   ]
   return keys.filter(key => key !== undefined)
+}
+
+/** Also of a file that isn't there, as after a typo: that is what the failure is about. */
+function isPath(text: string): boolean {
+  const topFolder = /^(?:[a-z]:)?[\\/][^\\/]+/i.exec(text)?.[0]
+  return text.startsWith('~/') || (topFolder !== undefined && existsSync(topFolder))
 }
 
 /** Many services hand out an address that has the key in it. */
