@@ -194,22 +194,26 @@ function remarks({ leftOut, unreadable, ended }: Search, what: string, way: (pat
   const parts = [
     ...(ended === 'full' ? [`There are more ${what}; narrow the search.`] : []),
     ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
-    ...listed('Not searched', leftOut.ignored.map(way)),
-    ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf).map(way)),
-    ...listed('Binary, and so not searched to the end', leftOut.binary.filter(path => !isPdf(path)).map(way)),
-    ...listed('Links, and so not followed', leftOut.links.map(way)),
-    ...listed('Unreadable', unreadable.map(way)),
+    ...listed('Not searched', leftOut.ignored, way),
+    ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf), way),
+    ...listed(
+      'Binary, and so not searched to the end',
+      leftOut.binary.filter(path => !isPdf(path)),
+      way,
+    ),
+    ...listed('Links, and so not followed', leftOut.links, way),
+    ...listed('Unreadable', unreadable, way),
   ]
   return parts.length > 0 ? [`(${parts.join(' ')})`] : []
 }
 
-/** The highest first: they say most. */
-function listed(title: string, paths: string[]): string[] {
+/** The highest first: they say most. There may be a hundred thousand. */
+function listed(title: string, paths: string[], way: (path: string) => string): string[] {
   if (paths.length === 0) return []
   const depth = (path: string) => path.split(/[\\/]/).length
   const sorted = paths.toSorted((one, other) => depth(one) - depth(other) || (one < other ? -1 : 1))
   const more = paths.length > 8 ? ` and ${paths.length - 8} more` : ''
-  return [`${title}: ${sorted.slice(0, 8).join(', ')}${more}.`]
+  return [`${title}: ${sorted.slice(0, 8).map(way).join(', ')}${more}.`]
 }
 
 export const searchTools: Tool[] = [find, grep]
