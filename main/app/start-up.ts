@@ -7,6 +7,7 @@ import { createHandlers } from '../requests/handlers/index.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
 import { systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
+import { haveProgramsTrustSystemCertificates, trustSystemCertificates } from '../system/system-certificates.ts'
 import { temporaryFolders } from '../system/temporary-folders.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'
@@ -52,6 +53,7 @@ function stepsOf(application: Application) {
     'temporary folders': () => void temporaryFolders.removeLeftovers(userDataPath('temporary-folders')),
     'chat replay': () => application.replayChatIfAsked(process.argv),
     'search for programs': system.findProgramsByPathAlone,
+    'certificates for the runtime': haveProgramsTrustSystemCertificates,
     "computer's time zone": () => void every(systemClock, ZONE_EVERY_MS, followComputersZone),
     'calendar reminders': () =>
       application.reminders.startCalendar({
@@ -122,6 +124,8 @@ function stepsOf(application: Application) {
         newChat: () => sendMenuCommand('new-chat'),
         quit: () => app.quit(),
       }),
+    // The window comes first: this takes its time.
+    certificates: trustSystemCertificates,
     'activation of the application': () => app.on('activate', () => window.exists || createWindow(application)),
   }
 }
