@@ -136,8 +136,9 @@ const POINTER = /--help|complete log of this run|^usage:/i
 function reasonIn(complaint: string): string {
   const lines = stripVTControlCharacters(complaint)
     .split(/\r?\n/)
-    // What uv found wrong stands behind an arrow. "Options:" is the title of indented lines.
-    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v|\w+:$)/.test(line))
+    // What uv found wrong stands behind an arrow. "Options:" is the title of indented lines. Of a command that failed the
+    // reason is what it said itself.
+    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v|node:|\w+:$|Error: Command failed: )/.test(line))
   const reason =
     lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ??
     lines.findLast(line => !POINTER.test(line)) ??

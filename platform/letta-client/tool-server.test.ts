@@ -139,6 +139,10 @@ test('a failed connect says why', async () => {
     ['Usage: notes-server <folder>\r\n\r\nOptions:\r\n  --port', /: Usage: notes-server <folder>$/],
     ['No folder was given, see --help.', /: No folder was given/],
     [
+      'Your token has expired.\nnode:child_process:930\n    throw err;\nError: Command failed: notes --stdio',
+      /: Your token/,
+    ],
+    [
       `AxiosError: connect ECONNREFUSED {\n${"  'Host: notes.test' +\n".repeat(1000)}}`,
       /: AxiosError: connect ECONNREFUSED/,
     ],
