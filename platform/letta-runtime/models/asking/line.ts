@@ -13,14 +13,15 @@ export class Line {
   private readonly first = new Set<{ model: string }>()
   private latest: string | undefined
   private freeSince = -Infinity
-  private readonly giving = new Set<AbortController>()
+  /** What is asked meanwhile, each with its model: another's would end it. */
+  private readonly giving = new Map<AbortController, string>()
 
   /** Somebody waits for the answer, until the returned function is called. */
   enter(model: string): () => void {
     const question = { model }
     this.first.add(question)
     this.latest = model
-    for (const other of this.giving) other.abort()
+    for (const other of this.giving.keys()) other.abort()
     return () => {
       this.first.delete(question)
       this.freeSince = Date.now()
@@ -39,13 +40,15 @@ export class Line {
     signal: AbortSignal,
   ): Promise<Answer> {
     const isFree = () =>
-      this.first.size === 0 && Date.now() - this.freeSince >= (this.latest === model ? FREE_AFTER_MS : LEFT_AFTER_MS)
+      this.first.size === 0 &&
+      this.giving.values().every(other => other === model) &&
+      Date.now() - this.freeSince >= (this.latest === model ? FREE_AFTER_MS : LEFT_AFTER_MS)
     for (;;) {
       while (!isFree()) {
         await wait(LOOK_AGAIN_MS, undefined, { signal })
       }
       const giving = new AbortController()
-      this.giving.add(giving)
+      this.giving.set(giving, model)
       try {
         return await ask(AbortSignal.any([signal, giving.signal]))
       } catch (error) {
