@@ -14,7 +14,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { textOf, writtenAt } from '../store/message-records.ts'
-import { type Memory, NotFound, type Store, type StoredMessage } from '../store/store.ts'
+import { type Memory, type MemoryCommit, NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop, Input } from './chat-loop.ts'
 import { GivenUp, LATEST } from './exchange.ts'
@@ -28,6 +28,7 @@ import { sendHelper } from './subagents.ts'
 const MAX_TEXT = 60_000
 /** Each costs a long question; what is left waits for the next reply. */
 const MOST_PIECES = 4
+const MOST_CORRECTED = 20
 
 interface Dream {
   runtime: Runtime
@@ -181,8 +182,10 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
 /** Else what the person took out of a note would come back, since it still stands in the chat. */
 async function correctedSince(ms: number, memory: Memory): Promise<string[]> {
   const commits = await memory.history({ limit: 100 })
-  // Git knows whole seconds.
-  const own = commits.filter(({ message, timestamp }) => isByHand(message) && Date.parse(timestamp) > ms - 1000)
+  // Git knows whole seconds. Skills come and go with many files, and aren't what was said.
+  const isOwn = ({ message, timestamp }: MemoryCommit) =>
+    isByHand(message) && !message.includes(' skills/') && Date.parse(timestamp) > ms - 1000
+  const own = commits.filter(isOwn).slice(0, MOST_CORRECTED)
   if (own.length === 0) return []
   return [
     'Your person has changed notes of yours by hand. That holds against all that was said before, and what they took out stays out:',
