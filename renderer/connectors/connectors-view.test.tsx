@@ -184,7 +184,7 @@ test('an entry of the catalog that fails leaves nothing behind; one that needs a
 
   type('Search connectors', 'repos')
   await press(/GitHub/)
-  type('Access token', ' abc ')
+  type('Access token', ' Bearer abc ')
   await press('Add')
   expect(calls('saveConnector')[1]).toMatchObject([
     { name: 'GitHub', preset: 'github', headersText: 'Authorization: Bearer abc' },

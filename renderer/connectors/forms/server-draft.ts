@@ -63,8 +63,10 @@ const pairsText = (pairs: Pair[], separator: string) =>
   pairs.flatMap(({ key, value }) => (key.trim() ? `${key.trim()}${separator}${value}` : [])).join('\n')
 
 function headersText({ auth, token, headers }: ServerDraft): string {
-  if (auth === 'token') return token.trim() && `Authorization: Bearer ${token.trim()}`
-  return auth === 'headers' ? pairsText(headers, ': ') : ''
+  if (auth === 'headers') return pairsText(headers, ': ')
+  // Instructions often show it behind that word.
+  const key = auth === 'token' ? token.trim().replace(/^Bearer +/i, '') : ''
+  return key && `Authorization: Bearer ${key}`
 }
 
 export function inputOf(draft: ServerDraft, agentId: string): ConnectorInput {
