@@ -378,17 +378,21 @@ test('a polite end is quick while a command runs, and nothing of it is left', as
 })
 
 test.runIf(process.platform === 'linux')('a letter that was opened for the person stays open', async () => {
-  const programs = temporaryFolder({ 'xdg-open': '#!/bin/sh\nsleep 60 &\necho $! > "$1"; exit 3' })
+  const programs = temporaryFolder({
+    'xdg-open': '#!/bin/sh\nsleep 60 &\necho $! > "$1"; [ "$1" = page ] || exit 3; wait',
+  })
   chmodSync(join(programs, 'xdg-open'), 0o755)
   const server = await TestServer.start({ env: { PATH: `${programs}:${process.env.PATH}` } })
   const client = await server.connect()
   const chat = await client.newChat({ mode: 'unrestricted', cwd: server.home })
   const frames = await client.say(chat, '!call Bash {"command":"xdg-open letter"}')
   expect(JSON.stringify(frames)).toContain('Exit code 3.')
+  const onPlainDesktop = await client.say(chat, '!call Bash {"command":"xdg-open page","timeout":20000}\n!say $result')
+  expect(textOf(onPlainDesktop)).toBe('(no output)')
   await server.end()
-  const editor = Number(readFileSync(join(server.home, 'letter'), 'utf8'))
-  expect((await listProcesses()).map(({ pid }) => pid)).toContain(editor)
-  process.kill(editor)
+  const opened = ['letter', 'page'].map(name => Number(readFileSync(join(server.home, name), 'utf8')))
+  expect((await listProcesses()).map(({ pid }) => pid)).toEqual(expect.arrayContaining(opened))
+  for (const pid of opened) process.kill(pid)
 })
 
 test('an answer that a polite end cuts off says so', async () => {
