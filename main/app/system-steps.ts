@@ -1,7 +1,9 @@
 // The steps of the start that only some systems have.
-import { dirname, join } from 'node:path'
+import { homedir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
 import { app } from 'electron'
 import { runtimeFolder } from '../runtime/runtime-folder.ts'
+import { pathEntries } from '../runtime/search-path.ts'
 import { systemClock } from '../system/clock.ts'
 import type { Application } from './application.ts'
 import { removeInstallerLeftovers } from './installer-leftovers.ts'
@@ -31,6 +33,9 @@ export function systemSteps({ installedAt }: Pick<Application, 'installedAt'>, p
     },
     takeLoginShellsPath() {
       if (app.isPackaged && !isWindows) inheritShellPath()
+      // Where uv and Node are once they are installed, which only programs that start after that are told.
+      const later = [join(homedir(), '.local', 'bin'), ...(isWindows ? ['C:\\Program Files\\nodejs'] : [])]
+      process.env.PATH = [...pathEntries(process.env), ...later].join(delimiter)
     },
     tidyUpAfterUpdate() {
       if (app.isPackaged && isWindows) systemClock.after(LEFTOVERS_DELAY_MS, removeLeftovers)

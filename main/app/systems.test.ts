@@ -1,5 +1,6 @@
 // What the application asks of each system's desktop.
 import type { EventEmitter } from 'node:events'
+import { homedir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { createDesktop } from './create-desktop.ts'
 import { buildMenu, textMenu } from './menu.ts'
@@ -107,8 +108,10 @@ test.each([
   asked.length = 0
   app.isPackaged = isPackaged
   vi.stubEnv('NoDefaultCurrentDirectoryInExePath', undefined)
+  vi.stubEnv('PATH', '/usr/bin')
   for (const step of Object.values(systemSteps({} as never, platform))) step()
   expect(process.env.NoDefaultCurrentDirectoryInExePath).toBe(platform === 'win32' ? '1' : undefined)
+  expect(process.env.PATH).toContain(`/usr/bin:${homedir()}/.local/bin`)
   desktopOn(platform).applyLoginItem()
   expect(asked).toEqual(steps)
 })
