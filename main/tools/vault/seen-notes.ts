@@ -8,8 +8,11 @@ export class SeenNotes {
   readonly #digests = new Map<string, string>()
 
   saw(file: string, text: string): void {
-    this.#digests.set(file, hash('sha256', text))
+    this.#digests.set(keyOf(file), hash('sha256', text))
   }
 
-  knows = (file: string, text: string) => this.#digests.get(file) === hash('sha256', text)
+  knows = (file: string, text: string) => this.#digests.get(keyOf(file)) === hash('sha256', text)
 }
+
+/** On many disks "list.md" is List.md. */
+const keyOf = (file: string) => file.normalize().toLowerCase()
