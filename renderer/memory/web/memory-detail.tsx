@@ -67,7 +67,7 @@ export function MemoryDetail({
           {lastChange && `Last change · ${whenAndWho(lastChange)}`}
         </p>
       </PanelHeading>
-      <div className="border-line border-y py-4">
+      <div className="border-line border-y py-4 typed-lines">
         <FollowRelativeLink value={follow}>
           <WholeText file={file}>{whole => <Body text={withLinks(withoutHeading(whole))} />}</WholeText>
         </FollowRelativeLink>
