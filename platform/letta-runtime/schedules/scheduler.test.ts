@@ -268,6 +268,8 @@ test('a run that waits behind a reply says when it was due, and one that comes d
   vi.setSystemTime(at('2026-05-05T12:00:00'))
   begins!()
   expect(message.content).toMatch(/due on Tuesday, May 5, 2026 at 9:00:00.*\nMorning$/)
+  // The companion knows the time from this alone.
+  expect(message.timestamp).toBe(Date.now())
   done!({ stopReason: 'error' })
   expect(await firedBy('2026-05-05T12:00:00')).toBe(1)
   expect(await firedBy('2026-05-06T09:00:00')).toBe(2)

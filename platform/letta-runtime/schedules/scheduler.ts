@@ -241,11 +241,12 @@ export class Scheduler {
     const begins = () => {
       // It may have waited for hours behind a question that the person had left open.
       message.content = words()
+      message.timestamp = Date.now()
       void this.noted(({ open_runs }) => {
         if (open_runs[otid]) open_runs[otid].began = true
       })
     }
-    const done = (outcome: Outcome) => void this.note(task, message, outcome)
+    const done = (outcome: Outcome) => void this.note(task, { otid, ts }, outcome)
     // A message that is never taken ends with an outcome too.
     this.open.set(otid, task)
     const isOptional = task.prompt.includes(MAY_STAY_QUIET)
@@ -254,7 +255,7 @@ export class Scheduler {
       .catch(() => {})
   }
 
-  private async note(task: Task, { otid, timestamp: ts }: { otid: string; timestamp: number }, outcome: Outcome) {
+  private async note(task: Task, { otid, ts }: { otid: string; ts: number }, outcome: Outcome) {
     this.open.delete(otid)
     // Cut off by the end of the runtime: the next start tells.
     if (this.stopped && outcome.stopReason === 'cancelled') return
