@@ -15,7 +15,11 @@ export const isSkipped = (name: string) => SKIP.includes(name.toLowerCase())
 export const isNoteName = (name: string) => /\.md$/i.test(name)
 
 export function notePath(vault: string, given: string): string | undefined {
-  const path = given.trim().replaceAll('\\', '/').replace(/^\/+/, '')
+  // "Ideas/" would be a note without a name, which no program shows.
+  const path = given
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\/+|\/+$/g, '')
   if (path === '' || path.includes('\0')) return
   const parts = partsBelow(vault, resolve(vault, isNoteName(path) ? path : `${path}.md`))
   const full = parts?.reduce(below, vault)

@@ -69,8 +69,9 @@ test('a new note has a name that every system can hold, and is found by the one 
     'Cream\nSalt',
     'Old',
   ])
+  expect(await write('Why?/', 'Because', 'create')).toBe('Created Why.md.')
   expect(await use('search', { query: 'Soup: leek?' })).toMatch(/^- Why\?\/Soup- leek\.md/)
-  expect(fs.readdirSync(vault)).toEqual(['Why?'])
+  expect(fs.readdirSync(vault)).toEqual(['Why.md', 'Why?'])
 })
 
 test('no path and no link leads out of the notes', async () => {
