@@ -19,8 +19,12 @@ const LARGEST_MESSAGE = 256 * 1024 * 1024
 const NEW_LINE = 0x0a
 /** In characters: a reason, and all that stands behind it. Axios adds 60,000 on its request. */
 const KEPT_COMPLAINT = 262_144
-/** Without these, no program finds the person's browser on Linux, where many have them sign in. KDE has its own. */
-const OF_DESKTOP = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|(XDG|KDE)_\w+)$/
+/**
+ * Without these, no program finds the person's browser on Linux, where many have them sign in; KDE has its own. And without
+ * the last one, those that run on Node reach nothing behind a virus scanner that reads along.
+ */
+const OF_DESKTOP =
+  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|(XDG|KDE)_\w+|NODE_USE_SYSTEM_CA)$/
 
 interface Program {
   command: string

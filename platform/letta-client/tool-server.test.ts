@@ -162,14 +162,15 @@ test('a failed connect says why', async () => {
 
 test('a program works in the home folder and finds the desktop, as for a sign-in, but no key of the application', async () => {
   vi.stubEnv('WAYLAND_DISPLAY', 'wayland-7')
+  vi.stubEnv('NODE_USE_SYSTEM_CA', '1')
   vi.stubEnv('KDE_SESSION_VERSION', '6')
   vi.stubEnv('LETTA_API_KEY', 'secret')
   const tell = `
-    const { WAYLAND_DISPLAY, KDE_SESSION_VERSION, LETTA_API_KEY } = process.env
-    console.error(process.cwd(), WAYLAND_DISPLAY, KDE_SESSION_VERSION, LETTA_API_KEY)
+    const { WAYLAND_DISPLAY, KDE_SESSION_VERSION, NODE_USE_SYSTEM_CA, LETTA_API_KEY } = process.env
+    console.error(process.cwd(), WAYLAND_DISPLAY, KDE_SESSION_VERSION, NODE_USE_SYSTEM_CA, LETTA_API_KEY)
     process.exitCode = 1`
   const config: ToolServerConfig = { name: 'A', transport: 'stdio', command: process.execPath, args: ['-e', tell] }
-  await expect(connectToolServer(config, options)).rejects.toThrow(`: ${homedir()} wayland-7 6 undefined`)
+  await expect(connectToolServer(config, options)).rejects.toThrow(`: ${homedir()} wayland-7 6 1 undefined`)
 })
 
 /** Greets between its messages, starts two helpers of which one leaves the group, and none of them ends when asked. */
