@@ -180,8 +180,11 @@ export class WordWeights {
   readonly #met: number[]
   #texts = 0
 
-  constructor(words: string[]) {
-    this.#finders = words.map(findersOf)
+  /** `parts`: those of the words that may also be a part of a longer one. */
+  constructor(words: string[], parts: string[] = []) {
+    this.#finders = words.map(word =>
+      parts.includes(word) ? [...findersOf(word), plain => plain.indexOf(word)] : findersOf(word),
+    )
     this.#met = words.map(() => 0)
   }
 
