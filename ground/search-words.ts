@@ -166,6 +166,9 @@ function findersOf(word: string): ((plain: string) => number)[] {
   })
 }
 
+/** Of "Suppen", what a "Linsensuppe" has too. */
+const singular = (word: string) => (word.length > 5 ? word.slice(0, -1) : word)
+
 /** A word that a text has, and where in its comparable form. */
 interface Found {
   word: number
@@ -183,7 +186,7 @@ export class WordWeights {
   /** `parts`: those of the words that may also be a part of a longer one. */
   constructor(words: string[], parts: string[] = []) {
     this.#finders = words.map(word =>
-      parts.includes(word) ? [...findersOf(word), plain => plain.indexOf(word)] : findersOf(word),
+      parts.includes(word) ? [...findersOf(word), plain => plain.indexOf(singular(word))] : findersOf(word),
     )
     this.#met = words.map(() => 0)
   }

@@ -107,9 +107,10 @@ test('a note is found by its name, its headings and the words of a question', as
   // The common words of every language say nothing.
   put('reise.md', '- Wann hat der Zug Verspätung?\n'.repeat(9))
   expect(await look({ query: 'Wann hat Leo Geburtstag?' })).toMatch(/^tea\.md:1: /)
-  put('suppen/linsensuppe.md', 'Mit Essig.')
+  put('rezepte/linsensuppe.md', 'Mit Essig.')
   put('garten.md', 'Der Zahnarzttermin ist am Dienstag.')
-  expect(await look({ query: 'Suppe' })).toBe('suppen/linsensuppe.md:1: Mit Essig.')
+  for (const query of ['Suppe', 'Welche Suppen kennst du?'])
+    expect(await look({ query })).toBe('rezepte/linsensuppe.md:1: Mit Essig.')
   expect(await look({ query: 'Wann muss ich zum Zahnarzt?' })).toMatch(/^garten\.md:1: /)
   // As a phone gives its notes.
   put('phone/Shed.txt', 'The key lies under the pot.')
