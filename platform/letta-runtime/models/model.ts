@@ -75,6 +75,8 @@ export interface Limits {
   prepare(signal: AbortSignal, loads?: () => void): Promise<void>
   /** The server loads the model with the next question, and says nothing meanwhile. */
   readonly loadsFirst: boolean
+  /** Somebody waits for the answer of another model there. */
+  readonly isTaken: boolean
   readonly takesTools: boolean
   /** It drops what is too much, where others refuse it. */
   readonly cutsInSilence: boolean

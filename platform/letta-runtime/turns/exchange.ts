@@ -389,8 +389,12 @@ async function askUntilAnswered(exchange: Exchange) {
   }
 }
 
-export const tellLoading = (exchange: Exchange) =>
-  tellRetry(exchange, 0, { message: 'The model is being loaded.' }, 'Loading the model')
+export function tellLoading(exchange: Exchange): void {
+  // It is loaded once the other answer is whole.
+  if (exchange.model.limits?.isTaken)
+    tellRetry(exchange, 0, { message: 'Another model’s answer comes first.' }, 'Waiting for the model')
+  else tellRetry(exchange, 0, { message: 'The model is being loaded.' }, 'Loading the model')
+}
 
 export const tellSummarising = (exchange: Exchange) =>
   tellRetry(exchange, 0, { message: 'Older messages are being summarised.' }, 'Summarising older messages')

@@ -28,9 +28,11 @@ export class Line {
     }
   }
 
-  /** Until somebody has the answer of each other model. */
+  /** Whether somebody waits for the answer of another model. */
+  isTaken = (model: string) => this.first.values().some(other => other.model !== model)
+
   async afterOthers(model: string, signal: AbortSignal): Promise<void> {
-    while ([...this.first].some(other => other.model !== model)) await wait(LOOK_AGAIN_MS, undefined, { signal })
+    while (this.isTaken(model)) await wait(LOOK_AGAIN_MS, undefined, { signal })
   }
 
   /** `ask` is called anew each time that it had to give way. */

@@ -31,6 +31,9 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
       get loadsFirst() {
         return known.listed(name).isLoaded === false
       },
+      get isTaken() {
+        return line.isTaken(place())
+      },
       get takesTools() {
         return (known.lessons(name).tools ?? known.listed(name).tools) !== false
       },

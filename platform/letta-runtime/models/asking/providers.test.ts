@@ -719,8 +719,9 @@ test('a model that LM Studio has to load waits for the answer of another, which 
   const [one, other] = [await chatWith('one'), await chatWith('other')]
   const first = client.say(one, 'Hello')
   await expect.poll(() => asked).toEqual(['one'])
-  await Promise.all([first, client.say(other, 'Hello')])
+  const [, frames] = await Promise.all([first, client.say(other, 'Hello')])
   expect(asked).toEqual(models)
+  expect(deltasOf(frames, 'retry')).toMatchObject([{ activity: 'Waiting for the model' }])
 })
 
 test('thoughts without a beginning and calls that were written as text are what they are', async () => {
