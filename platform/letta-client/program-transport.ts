@@ -11,6 +11,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { spawnTied } from '../../ground/lifeline.ts'
 import { endProcessTree } from '../../ground/process-tree.ts'
+import { windowsProgram } from '../../ground/windows-program.ts'
 
 /** For each step of the ending: its input is closed, it is asked, it is killed. */
 const STEP_MS = 1500
@@ -21,10 +22,11 @@ const NEW_LINE = 0x0a
 const KEPT_COMPLAINT = 262_144
 /**
  * Without these, no program finds the person's browser on Linux, where many have them sign in; KDE has its own. And without
- * the last one, those that run on Node reach nothing behind a virus scanner that reads along.
+ * NODE_…, those that run on Node reach nothing behind a virus scanner that reads along. NoDefaultCurrentDirectoryInExePath
+ * keeps them on Windows from starting what only lies in the folder that they work in.
  */
 const OF_DESKTOP =
-  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|(XDG|KDE)_\w+|NODE_USE_SYSTEM_CA)$/
+  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|BROWSER|(XDG|KDE)_\w+|NODE_USE_SYSTEM_CA|NoDefault\w+)$/
 
 interface Program {
   command: string
@@ -54,11 +56,12 @@ export class ProgramTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    const { command, args, env } = this.#program
-    const { child, untie } = spawnTied(command, args, {
+    const { command, args } = this.#program
+    const env = { ...getDefaultEnvironment(), ...desktopEnvironment(), ...this.#program.env }
+    const { child, untie } = spawnTied(process.platform === 'win32' ? windowsProgram(command, env) : command, args, {
       // What it leaves there is found: companions begin there, too. The application's own folder may go with an update.
       cwd: homedir(),
-      env: { ...getDefaultEnvironment(), ...desktopEnvironment(), ...env },
+      env,
       stdio: 'pipe',
     })
     this.#child = child
