@@ -74,6 +74,8 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   // What was meant for a sentence is no answer.
   await page.keyboard.type('And then')
   expect(await field.inputValue()).toBe('And then')
+  await page.keyboard.press('Control+z')
+  expect(await field.inputValue()).toBe('')
   // With the largest words in the smallest window, the sidebar leaves the room to what asks.
   await page.setViewportSize({ width: 380, height: 260 })
   const sidebar = page.getByRole('complementary')

@@ -4,6 +4,7 @@ import type { Bridge } from '../bridge/bridge.ts'
 import type { Clock } from '../bridge/clock.ts'
 import { App } from './frame/app.tsx'
 import { letCaretRest } from './frame/resting-caret.ts'
+import { undoWholeWords } from './frame/whole-undo.ts'
 import { createAppStore } from './store/app-store.ts'
 import { filesOfThisWindow } from './store/composer/kept-files.ts'
 import { wordsOfThisWindow } from './store/composer/kept-words.ts'
@@ -25,6 +26,7 @@ const windowClock: Clock = {
 
 keepPlace()
 letCaretRest()
+undoWholeWords()
 createRoot(document.getElementById('root')!).render(
   <StoreProvider
     bridge={bridge}
