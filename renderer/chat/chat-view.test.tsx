@@ -37,8 +37,9 @@ test('the arrow keys lead from message to message, and leave what is inside one 
   const call = { toolCallId: 't', toolName: 'Bash', toolInput: {}, status: 'complete' }
   await openChat([said('a', 'One', 'user'), { kind: 'tool_call', key: 'b', ...call }, said('c', 'Two [here](/x)')])
   const [one, two] = screen.getAllByRole('article') as [HTMLElement, HTMLElement]
-  expect([one.tabIndex, two.tabIndex]).toEqual([0, -1])
+  expect([one.tabIndex, two.tabIndex]).toEqual([-1, 0])
   act(() => one.focus())
+  expect([one.tabIndex, two.tabIndex]).toEqual([0, -1])
   const press = (key: string, more = {}) => fireEvent.keyDown(document.activeElement!, { key, ...more })
   const steps: [string, object, HTMLElement][] = [
     ['ArrowDown', { shiftKey: true }, one],
@@ -51,7 +52,6 @@ test('the arrow keys lead from message to message, and leave what is inside one 
     press(key, more)
     expect(document.activeElement).toBe(focused)
   }
-  expect([one.tabIndex, two.tabIndex]).toEqual([-1, 0])
   const link = within(two).getByRole('link')
   act(() => link.focus())
   press('ArrowUp')

@@ -32,7 +32,7 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   // Where an older stretch is shown, the answer may stand among the newest.
   const newest = useAppStore(state => (openChat(state).passage ? openChat(state).rows : NO_ROWS))
   const answers = useMemo(() => questionAnswers([...rows, ...newest], queue), [rows, newest, queue])
-  const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows)
+  const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows, found)
 
   const held = useRef<Stretch[]>([])
   const stretches = useMemo(() => {
@@ -71,13 +71,16 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   )
 })
 
-/** The messages are one stop of the Tab key; the arrows lead from one to the next. */
-function useRowKeys(rows: ShownRow[]) {
+/**
+ * The messages are one stop of the Tab key; the arrows lead from one to the next. Who comes from the composer wants to read
+ * what was found or said last, not what the chat began with.
+ */
+function useRowKeys(rows: ShownRow[], found: string | null) {
   const [held, setHeld] = useState<string | null>(null)
   const tabRow = useMemo(() => {
-    const shown = held !== null && rows.some(row => row.key === held && isMessage(row))
-    return shown ? held : (rows.find(isMessage)?.key ?? null)
-  }, [rows, held])
+    const shown = (key: string | null) => rows.find(row => row.key === key && isMessage(row))
+    return (shown(held) ?? shown(found) ?? rows.findLast(isMessage))?.key ?? null
+  }, [rows, held, found])
 
   const rowOf = (target: EventTarget) => (target instanceof HTMLElement ? target.dataset.row : undefined)
 
