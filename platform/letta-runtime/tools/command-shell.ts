@@ -16,7 +16,7 @@ export interface CommandShell {
 export const keptOpen = (platform = process.platform): NodeJS.ProcessEnv =>
   // A function that bash finds in its environment. Elsewhere the system opens things by itself.
   platform === 'linux'
-    ? { 'BASH_FUNC_xdg-open%%': '() { (setsid -w xdg-open "$@" & sleep 3 &> /dev/null & wait -n); }' }
+    ? { 'BASH_FUNC_xdg-open%%': '() { (setsid -w xdg-open "$@" & setsid sleep 3 &> /dev/null & wait -n); }' }
     : {}
 
 const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR is your memory folder.'
