@@ -1,6 +1,6 @@
 // An application that is killed closes nothing, and not every program ends when its input does. So a shell waits beside
 // the program on a pipe from the application, which the system closes however the application ends.
-import type { ChildProcess, SpawnOptions } from 'node:child_process'
+import { type ChildProcess, type SpawnOptions, spawn as spawnProgram } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { spawn } from 'cross-spawn'
 
@@ -46,7 +46,9 @@ export function spawnTied(
   options: SpawnOptions & { env: NodeJS.ProcessEnv },
 ): { child: ChildProcess; untie(): void } {
   if (process.platform === 'win32') {
-    return { child: spawn(command, args, { ...options, windowsHide: true }), untie() {} }
+    // Only scripts need the help of cross-spawn, which fails with programs that it may not look into.
+    const start = /\.(?:com|exe)$/i.test(command) ? spawnProgram : spawn
+    return { child: start(command, args, { ...options, windowsHide: true }), untie() {} }
   }
   const mark = randomUUID()
   // First, so that the program is never without it.

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { win32 } from 'node:path'
 
 /** In the order in which Windows tries them. */
@@ -15,5 +15,14 @@ export function windowsProgram(command: string, env: NodeJS.ProcessEnv, { join, 
   const endings = command.includes('.') ? [...ENDINGS, ''] : ENDINGS
   const files = folders.flatMap(folder => endings.map(ending => join(folder, command + ending)))
   // One that isn't there is said to be missing, and not looked for elsewhere.
-  return files.find(existsSync) ?? files[0] ?? command
+  return files.find(isThere) ?? files[0] ?? command
+}
+
+/** Windows lets nobody look into Python as its Store installs it, and has only a kind of link to it. */
+function isThere(file: string): boolean {
+  try {
+    return !lstatSync(file).isDirectory()
+  } catch {
+    return false
+  }
 }
