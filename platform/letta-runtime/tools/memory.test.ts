@@ -10,7 +10,7 @@ import type { Memory, StoredMessage } from '../store/store.ts'
 import { coreMemory } from '../turns/core-memory.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 import { HiddenSecrets } from './hidden-secrets.ts'
-import { memoryTools } from './memory.ts'
+import { IN_LONGER_WORDS, memoryTools } from './memory.ts'
 import { SeenFiles } from './seen-files.ts'
 import { Skills, skillTool } from './skill.ts'
 import type { Input, ToolContext } from './tool.ts'
@@ -110,8 +110,16 @@ test('a note is found by its name, its headings and the words of a question', as
   put('rezepte/linsensuppe.md', 'Mit Essig.')
   put('garten.md', 'Der Zahnarzttermin ist am Dienstag.')
   for (const query of ['Suppe', 'Welche Suppen kennst du?'])
-    expect(await look({ query })).toBe('rezepte/linsensuppe.md:1: Mit Essig.')
-  expect(await look({ query: 'Wann muss ich zum Zahnarzt?' })).toMatch(/^garten\.md:1: /)
+    expect(await look({ query })).toBe(`${IN_LONGER_WORDS}\nrezepte/linsensuppe.md:1: Mit Essig.`)
+  expect(await look({ query: 'Wann muss ich zum Zahnarzt?' })).toContain('\ngarten.md:1: ')
+  // What only looks alike comes last.
+  put('history/claude-undated/flat.md', 'The rent is 800.')
+  put('family.md', 'My parents live in Graz.')
+  expect((await look({ query: 'How much is my rent?' })).split('\n')).toEqual([
+    'history/claude-undated/flat.md:1: The rent is 800.',
+    IN_LONGER_WORDS,
+    'family.md:1: My parents live in Graz.',
+  ])
   // As a phone gives its notes.
   put('phone/Shed.txt', 'The key lies under the pot.')
   expect(await look({ query: 'Where is the key?' })).toBe('phone/Shed.txt:1: The key lies under the pot.')

@@ -7,11 +7,12 @@ import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
+import { WordWeights, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
-import { closestLines, type PlacedLine } from './closest-lines.ts'
+import { closestLines, isVague, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
 import { changedNote, deletedNote, hasNews, isGone, knowsNote, sawNote } from './seen-notes.ts'
@@ -90,6 +91,9 @@ async function listFiles(memory: Memory): Promise<string[]> {
 const MOST_OF_A_NOTE = 10
 const MOST_LINES = 30
 
+/** Stands above notes that may be about something else: "parents" have a "rent", too. */
+export const IN_LONGER_WORDS = '(These have it only as a part of longer words:)'
+
 /** The companion's own notes come first, and no amount of history crowds them out. */
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
@@ -102,13 +106,16 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     return before < MOST_OF_A_NOTE
   })
   const left = [...shown].filter(([, count]) => count > MOST_OF_A_NOTE).map(([path]) => path)
-  return [
+  const found = [
     ...own
       .slice(0, MOST_LINES)
       .map(({ place, line, heading }) => `${place}: ${line}${heading && ` (under “${heading}”)`}`),
     ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
-    ...(await searchArchives(memory, query, signal)),
   ]
+  const archived = await searchArchives(memory, query, signal)
+  const words = new WordWeights(wordsOf(query))
+  const isMeant = isVague(query) || own.some(({ line, about }) => words.find(`${line}\n${about}`).length > 0)
+  return isMeant || found.length === 0 ? [...found, ...archived] : [...archived, IN_LONGER_WORDS, ...found]
 }
 
 interface NoteLine extends PlacedLine {

@@ -1,7 +1,7 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
-import { noSuchFile } from '../../tools/memory.ts'
+import { IN_LONGER_WORDS, noSuchFile } from '../../tools/memory.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 import { answerWhereAsked } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
@@ -104,7 +104,8 @@ function listed(files: ToolResultMessage): string {
 
 function found(lines: ToolResultMessage, isKnown: boolean): string {
   if (lines.isError) return failed(lines)
-  const all = [...plainText(lines).matchAll(/^(\S+\.md):\d+: (?:- )?(.+)$/gm)]
+  const [meant] = plainText(lines).split(IN_LONGER_WORDS)
+  const all = [...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?:- )?(.+)$/gim)]
   // An index only says what other files are for.
   const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$/.test(path!))
   const hits = facts.length > 0 ? facts : all
