@@ -35,7 +35,12 @@ const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
 test('the arrow keys lead from message to message, and leave what is inside one alone', async () => {
   const call = { toolCallId: 't', toolName: 'Bash', toolInput: {}, status: 'complete' }
-  await openChat([said('a', 'One', 'user'), { kind: 'tool_call', key: 'b', ...call }, said('c', 'Two [here](/x)')])
+  const rows: ChatRow[] = [
+    said('a', 'One', 'user'),
+    { kind: 'tool_call', key: 'b', ...call },
+    said('c', 'Two [here](/x)'),
+  ]
+  const { emit } = await openChat(rows)
   const [one, two] = screen.getAllByRole('article') as [HTMLElement, HTMLElement]
   expect([one.tabIndex, two.tabIndex]).toEqual([-1, 0])
   act(() => one.focus())
@@ -56,6 +61,10 @@ test('the arrow keys lead from message to message, and leave what is inside one 
   act(() => link.focus())
   press('ArrowUp')
   expect(document.activeElement).toBe(link)
+  // With the next reply, the last one is wanted again.
+  act(() => one.focus())
+  act(() => emit({ type: 'turn.started', conversationId: 'c1' }))
+  expect([one.tabIndex, two.tabIndex]).toEqual([-1, 0])
 })
 
 test('a question that is answered while the reply goes on takes no second answer, until the first is taken back', async () => {

@@ -1,5 +1,5 @@
 // The rows of the open chat.
-import { type FocusEvent, type KeyboardEvent, memo, useMemo, useRef, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { composerKey, selectCwd } from '../../store/composer/composer.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
@@ -32,7 +32,7 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   // Where an older stretch is shown, the answer may stand among the newest.
   const newest = useAppStore(state => (openChat(state).passage ? openChat(state).rows : NO_ROWS))
   const answers = useMemo(() => questionAnswers([...rows, ...newest], queue), [rows, newest, queue])
-  const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows, found)
+  const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows, found, running)
 
   const held = useRef<Stretch[]>([])
   const stretches = useMemo(() => {
@@ -72,15 +72,19 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
 })
 
 /**
- * The messages are one stop of the Tab key; the arrows lead from one to the next. Who comes from the composer wants to read
- * what was found or said last, not what the chat began with.
+ * The messages are one stop of the Tab key; the arrows lead from one to the next. It is the last one, unless the person was
+ * at another since the last reply began, by these keys or by a search.
  */
-function useRowKeys(rows: ShownRow[], found: string | null) {
+function useRowKeys(rows: ShownRow[], found: string | null, running: boolean) {
   const [held, setHeld] = useState<string | null>(null)
+  useEffect(() => {
+    if (running) setHeld(null)
+  }, [running])
+  useEffect(() => setHeld(found), [found])
   const tabRow = useMemo(() => {
-    const shown = (key: string | null) => rows.find(row => row.key === key && isMessage(row))
-    return (shown(held) ?? shown(found) ?? rows.findLast(isMessage))?.key ?? null
-  }, [rows, held, found])
+    const shown = held !== null && rows.some(row => row.key === held && isMessage(row))
+    return shown ? held : (rows.findLast(isMessage)?.key ?? null)
+  }, [rows, held])
 
   const rowOf = (target: EventTarget) => (target instanceof HTMLElement ? target.dataset.row : undefined)
 
