@@ -145,7 +145,7 @@ function reasonIn(complaint: string): string {
     .split(/\r?\n/)
     // What uv found wrong stands behind an arrow. "Options:" is the title of indented lines. Of a command that failed the
     // reason is what it said itself.
-    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v|node:|\w+:$|Error: Command failed: )/.test(line))
+    .filter(line => /^\S|╰─▶/.test(line) && !/^(?:[}\]]|Node\.js v|node:\w|\w+:$|Error: Command failed: )/.test(line))
   const reason =
     lines.findLast(line => /^[\w.]*(?:Error|Exception)\b.*: /.test(line)) ??
     lines.findLast(line => !POINTER.test(line)) ??

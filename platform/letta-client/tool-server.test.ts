@@ -138,6 +138,7 @@ test('a failed connect says why', async () => {
     ['  × No solution found:\n  ╰─▶ Because notes was not found in the package registry', /: Because notes was not/],
     ['Usage: notes-server <folder>\r\n\r\nOptions:\r\n  --port', /: Usage: notes-server <folder>$/],
     ['No folder was given, see --help.', /: No folder was given/],
+    ['node: .env: not found', /: node: \.env: not found$/],
     [
       'Your token has expired.\nnode:child_process:930\n    throw err;\nError: Command failed: notes --stdio',
       /: Your token/,
