@@ -25,7 +25,7 @@ export function keysOf({ env = {}, headers = {}, oauth, url = '', args = [] }: S
 /** Also of a file that isn't there, as after a typo: that is what the failure is about. */
 function isPath(text: string): boolean {
   const topFolder = /^(?:[a-z]:)?[\\/][^\\/]+/i.exec(text)?.[0]
-  return text.startsWith('~/') || (topFolder !== undefined && existsSync(topFolder))
+  return /^(?:~\/|\\\\)/.test(text) || (topFolder !== undefined && existsSync(topFolder))
 }
 
 /** Many services hand out an address that has the key in it. */

@@ -192,17 +192,21 @@ test.each([
   [{ url: 'https://a.example/mcp?k=open%20sesame' }, 'open%20sesame'],
   [{ url: 'https://a.example', headersText: 'Authorization: Basic sesame' }, 'sesame'],
   [{ commandLine: 'notes --api-key sesame' }, 'sesame'],
-  [{ commandLine: 'notes', envText: 'DATABASE=postgres://me:sesame@db\nROOT=/usr/no-such-folder' }, 'sesame'],
+  [
+    { commandLine: 'notes', envText: 'DATABASE=postgres://me:sesame@db\nROOT=/usr/no-such-folder\nNAS=\\\\nas\\notes' },
+    'sesame',
+  ],
 ])('a key that a server quotes is not passed on: %j', async (input, key) => {
   const client = scriptedClient()
   const { add, tool } = connectorsFixture({ connect: client.connect })
   add(input)
   const echo = await tool('echo')
-  const text = `No ${key} in /usr/no-such-folder.`
+  const told = 'No [redacted] in /usr/no-such-folder, \\\\nas\\notes.'
+  const text = `No ${key} in /usr/no-such-folder, \\\\nas\\notes.`
   client.answer = async () => ({ content: [{ type: 'text', text }], isError: true })
-  expect(textOf(await echo.call())).toBe('No [redacted] in /usr/no-such-folder.')
+  expect(textOf(await echo.call())).toBe(told)
   client.answer = () => Promise.reject(new Error(text))
-  expect(textOf(await echo.call())).toContain('No [redacted] in /usr/no-such-folder.')
+  expect(textOf(await echo.call())).toContain(told)
 })
 
 test('nor is a token that was renewed for the very call', async () => {
