@@ -188,7 +188,7 @@ async function correctedSince(ms: number, memory: Memory): Promise<string[]> {
   const own = commits.filter(isOwn).slice(0, MOST_CORRECTED)
   if (own.length === 0) return []
   return [
-    'Your person has changed notes of yours by hand. That holds against all that was said before, and what they took out stays out:',
+    'Your person has changed notes of yours by hand. Keep what else is new, as ever; but what they wrote holds against all that was said before it, and what they took out stays out:',
     ...own.map(({ message, timestamp }) => `- ${localTime(Date.parse(timestamp))}: ${message}`),
   ]
 }
