@@ -11,13 +11,12 @@ export interface CommandShell {
 
 /**
  * Whatever ends the command, or the runtime: the person may be writing in what was opened for them. On plain desktops
- * xdg-open itself ends only when they close it; a failure comes sooner. Most editors end when they print a warning and
- * nobody is left to read it.
+ * xdg-open itself ends only when they close it; a failure comes sooner.
  */
 export const keptOpen = (platform = process.platform): NodeJS.ProcessEnv =>
   // A function that bash finds in its environment. Elsewhere the system opens things by itself.
   platform === 'linux'
-    ? { 'BASH_FUNC_xdg-open%%': '() { (setsid -w xdg-open "$@" & setsid sleep 3 & wait -n) &> /dev/null; }' }
+    ? { 'BASH_FUNC_xdg-open%%': '() { (setsid -w xdg-open "$@" & setsid sleep 3 &> /dev/null & wait -n); }' }
     : {}
 
 const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR is your memory folder.'
