@@ -127,7 +127,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '') {
         if (exchange.maySayNothing)
           return await append(exchange, leaveAtThat(exchange.messages, exchange.store, NOT_AWAITED), true)
-        throw new ModelFailure(`${exchange.model.title} ended its turn without an answer.`, { isOfQuestion: true })
+        throw endedWithoutAnswer(exchange)
       }
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
@@ -335,14 +335,23 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 
 async function answerWithRetries(exchange: Exchange) {
   exchange.brokenOff = undefined
-  try {
-    return await askUntilAnswered(exchange)
-  } catch (error) {
+  const keepBrokenOff = async (error: unknown) => {
     const { brokenOff } = exchange
     if (brokenOff) await append(exchange, [asIncomplete(exchange, brokenOff, error)])
+  }
+  try {
+    const answer = await askUntilAnswered(exchange)
+    // One without a word takes the place of nothing.
+    if (!answer.message.content.some(showsSomething)) await keepBrokenOff(endedWithoutAnswer(exchange))
+    return answer
+  } catch (error) {
+    await keepBrokenOff(error)
     throw error
   }
 }
+
+const endedWithoutAnswer = ({ model }: Exchange) =>
+  new ModelFailure(`${model.title} ended its turn without an answer.`, { isOfQuestion: true })
 
 async function askUntilAnswered(exchange: Exchange) {
   const began = Date.now()

@@ -628,9 +628,12 @@ test.each([
   expect((await client.history(chat)).map(({ content }: Json) => content)).toEqual(['Hello', 'Whole.'])
 })
 
-test('what was read of an answer that broke off stays when no further try comes to a word', async () => {
+test.each([
+  ['is refused', refusal(402, 'No credit.')],
+  ['is empty', says('')],
+])('what was read of an answer that broke off stays when the next %s', async (_, next) => {
   const half = { ...chunks(piece({ content: 'Half' })), end: 'cut' as const }
-  const answer = inTurn(half, refusal(402, 'No credit.'))
+  const answer = inTurn(half, next)
   const { client, chatWith } = await connected(OTHER, '/v1', { '/models': listOf('any'), '/completions': answer })
   const chat = await chatWith('any')
   const frames = await client.say(chat, 'Hello')
