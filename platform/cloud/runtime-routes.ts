@@ -102,7 +102,12 @@ export const runtimeRoutes: Routes = {
   },
 
   'GET /v1/agents/:agent/messages/search': ({ params, query }, { agents }) =>
-    searchMessages(agents.get(params.agent!), query.get('query') ?? '', limitOf(query)),
+    searchMessages(
+      agents.get(params.agent!),
+      query.get('query') ?? '',
+      limitOf(query),
+      query.get('with_days') === 'true',
+    ),
   'GET /v1/agents/:agent/runtime-status': ({ params, query }, { agents, runtimeStatus }) =>
     runtimeStatus.read(
       agents.get(params.agent!).id,

@@ -1,14 +1,14 @@
 // Search through everything that an agent ever wrote or read, summarised messages included.
 import { type Look, matchFor } from '../../../ground/search-words.ts'
 import { searchShare } from '../../letta-runtime/store/message-records.ts'
-import { searchedText } from '../../letta-runtime/store/message-search.ts'
+import { searchedText, withDay } from '../../letta-runtime/store/message-search.ts'
 import type { Agent } from './agents.ts'
 import { type MessageRecord, messageRecords } from './messages.ts'
 
 export type Hit = MessageRecord & { conversation_id: string }
 
 /** The records that answer the query best, the newest first among equals. */
-export function searchMessages(agent: Agent, query: string, limit: number): Hit[] {
+export function searchMessages(agent: Agent, query: string, limit: number, withDays: boolean): Hit[] {
   const match = matchFor(query)
   const hits: { hit: Hit; look: Look }[] = []
   for (const { record, log } of [agent.chats.main, ...agent.chats.named()]) {
@@ -17,7 +17,8 @@ export function searchMessages(agent: Agent, query: string, limit: number): Hit[
     for (const message of log.messages) {
       if (message.role === 'system') continue
       for (const found of messageRecords(message)) {
-        const look = match.look(searchable(found))
+        const text = searchable(found)
+        const look = match.look(withDays ? withDay(text, found) : text)
         if (look) hits.push({ hit: { ...found, conversation_id: record.id }, look })
       }
     }

@@ -121,6 +121,13 @@ test('a summary comes first for the model, and what it stands for is still found
   expect(await store.activeMessages(chat())).toEqual([again, recent, later])
 })
 
+test('what was said in an account is also found by when it was said', async () => {
+  const rain = { ...said('Rain.'), timestamp: Date.parse('2026-04-12T12:00') }
+  await store.appendMessages(chat(), [rain, said('2026 is a good year.')])
+  const [first] = await store.searchMessages(agent.id, '2026-04-12', 5, undefined, true)
+  expect(first).toMatchObject({ content: 'Rain.' })
+})
+
 test('memory is one and the same on every computer', async () => {
   const other = open('laptop')
   const path = 'tea.md'

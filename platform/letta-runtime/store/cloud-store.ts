@@ -145,9 +145,15 @@ class CloudStore implements Store {
     return message
   }
 
-  async searchMessages(agentId: string, text: string, limit: number, conversationId?: string): Promise<SearchHit[]> {
+  async searchMessages(
+    agentId: string,
+    text: string,
+    limit: number,
+    conversationId?: string,
+    withDays = false,
+  ): Promise<SearchHit[]> {
     // The service searches all conversations alike, and what tools were given and gave back as well.
-    const query = { query: text, limit: MOST_HITS }
+    const query = { query: text, limit: MOST_HITS, with_days: withDays }
     const path = `GET /v1/agents/${encodeURIComponent(agentId)}/messages/search` as const
     const hits = await this.#call<SearchHit[]>(path, { query })
     const wanted = hits.filter(hit => (conversationId ?? hit.conversation_id) === hit.conversation_id)

@@ -55,8 +55,7 @@ async function searchChat(chat: LocalChat, match: Match, limit: number, withDays
     seen.add(entry.message.id)
     for (const record of spokenRecords(entry.message).reverse()) {
       const text = searchedText(record)
-      const day = withDays && text ? `\n${onTheClock(Date.parse(record.date)).slice(0, 10)}` : ''
-      const look = match.look(text + day)
+      const look = match.look(withDays ? withDay(text, record) : text)
       if (!look) continue
       const hit: SearchHit = { ...record, conversation_id: chat.id }
       best.push({ look, hit })
@@ -97,6 +96,10 @@ export function asSaid<Record extends MessageRecord>(record: Record): Record {
 /** As it stands in the chat: what a report quotes is no markup of its own there. */
 export const recordText = ({ content, reasoning }: MessageRecord) =>
   withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))
+
+/** For a query that also names when it was said. */
+export const withDay = (text: string, { date }: MessageRecord) =>
+  text && `${text}\n${onTheClock(Date.parse(date)).slice(0, 10)}`
 
 export function searchedText(record: MessageRecord): string {
   const text = recordText(record)
