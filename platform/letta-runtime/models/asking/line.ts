@@ -1,5 +1,5 @@
-// A server at home often answers one question at a time. What nobody waits for, such as a dream, gives way there: it is
-// dropped when somebody else asks, and put again once the server has been free for a moment.
+// A server at home often answers one question at a time, and may keep one model loaded. What nobody waits for, such as a
+// dream, gives way there: it is dropped when somebody else asks, and put again once the server has been free for a while.
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** Between two questions of one turn its tools run. */
