@@ -61,6 +61,7 @@ test('an imported history is found when it is asked for, and crowds out none of 
   put('history/MEMORY.md', '# History')
   for (let number = 0; number < 199; number++) put(`people/${number}.md`, 'A friend.')
   put('work/bees.md', 'I keep bees.')
+  put('notes/phone.txt', 'Milk')
 
   const chat = { agent_id: agent.id, conversation_id: 'default' }
   const { content } = await compilePrompt(store, chat, agent, await store.retrieveConversation(chat), 128_000)

@@ -14,6 +14,9 @@ const IDENTITY = /^(?:system\/)?(?:MEMORY|persona|human|relationship)\.md$/
 
 const isHistory = ({ relative_path }: NoteFile) => relative_path.startsWith('history/')
 
+/** Own notes come first. The index of an imported history takes the room that they leave, and plain texts, often hundreds, the rest. */
+const rankOf = (file: NoteFile) => (file.kind === 'markdown' ? Number(isHistory(file)) : 2)
+
 const listed = ({ relative_path, description }: Note) =>
   `- ${relative_path}${description ? `: ${description.slice(0, 300).toWellFormed()}` : ''}`
 
@@ -23,10 +26,7 @@ function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: 
   const isRooted = texts.some(({ relative_path }) => relative_path === 'MEMORY.md')
   const isCore = ({ kind, relative_path }: NoteFile) =>
     kind === 'markdown' && (isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/'))
-  const others = texts
-    .filter(file => !isCore(file))
-    // The index of an imported history takes only the room that the companion's own notes leave.
-    .sort((one, other) => Number(isHistory(one)) - Number(isHistory(other)))
+  const others = texts.filter(file => !isCore(file)).sort((one, other) => rankOf(one) - rankOf(other))
   // One more than is shown tells that there are more.
   return { core: texts.filter(isCore), others: others.slice(0, MOST_LISTED + 1) }
 }
