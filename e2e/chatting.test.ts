@@ -113,7 +113,16 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await expect.poll(() => field.inputValue()).toMatch(/^!say Birthdays.*\s+Birthdays:\s+12\. May: Tim\n3\. June: Ana$/)
   // A line that is chosen whole takes nothing of the next.
   await said('Birthdays:').click({ clickCount: 3 })
+  const formatted = page.evaluate(
+    () =>
+      new Promise(resolve => {
+        const read = ({ clipboardData }: ClipboardEvent) => resolve(clipboardData!.getData('text/html'))
+        document.addEventListener('copy', read, { once: true })
+      }),
+  )
   await page.keyboard.press('Control+c')
+  // In a letter it gets the letter's look.
+  expect(await formatted).toBe('<p dir="auto">Birthdays:</p>')
   await field.fill('')
   await page.keyboard.press('Control+v')
   await expect.poll(async () => (await field.inputValue()).trim()).toBe('Birthdays:')

@@ -20,7 +20,7 @@ import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { WrittenText } from '../../ui/written-text.tsx'
 import { SizedImage } from '../media/chat-picture.tsx'
 import { useCodeColours } from './code-colours.ts'
-import { copyWithNumbers } from './copied-lists.ts'
+import { copyWords } from './copied-words.ts'
 import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { type Plugins, remarkPlugins, saidPlugins } from './markdown-dialect.ts'
@@ -53,7 +53,7 @@ export const MDContent = memo(function MDContent({ text, allowImages = true, sai
   // Of a text that grows only its end is formatted again.
   spent.current = 0
   return (
-    <div className="markdown" onCopy={copyWithNumbers}>
+    <div className="markdown" onCopy={copyWords}>
       {pieces.slice(0, formatted).map((piece, place) => (
         <Piece
           // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end

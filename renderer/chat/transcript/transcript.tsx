@@ -6,7 +6,7 @@ import { Button } from '../../ui/button.tsx'
 import { ArrowDownIcon } from '../../ui/icons.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
-import { copyWithNumbers } from '../markdown/copied-lists.ts'
+import { copyWords } from '../markdown/copied-words.ts'
 import { type TranscriptLook, TranscriptLookProvider } from '../messages/message-look.ts'
 import { openChat, openRows } from '../open-chat.ts'
 import { PatientStretches, PatientStretchesContext } from './patient-stretches.ts'
@@ -40,7 +40,7 @@ export function Transcript() {
         data-transcript
         onScroll={onScroll}
         // What is chosen across several messages.
-        onCopy={copyWithNumbers}
+        onCopy={copyWords}
         className="h-full overflow-y-auto px-3.5 pt-5 pb-6 [scrollbar-gutter:stable_both-edges]"
       >
         {filled ? (

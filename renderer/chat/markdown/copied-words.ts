@@ -1,20 +1,30 @@
 import type { ClipboardEvent } from 'react'
 
-/** The browser would copy the words of a list without its numbers: of "12. May" not the day. */
-export function copyWithNumbers(event: ClipboardEvent) {
+/**
+ * The browser would copy words with the window's font and colours, which in somebody's letter are a dark box, and those of a
+ * list without its numbers: of "12. May" not the day.
+ */
+export function copyWords(event: ClipboardEvent) {
   const selection = getSelection()
   if (event.defaultPrevented || !selection || selection.isCollapsed) return
   const page = event.currentTarget
   const range = withoutNextLine(selection.getRangeAt(0))
   if (range.collapsed) return
   const within = range.commonAncestorContainer
+  // Of code each space counts.
+  if (!page.contains(within) || parentOf(within).closest('pre')) return
   const items = [...page.querySelectorAll('li')].filter(item => range.intersectsNode(item) && !item.contains(within))
-  if (!page.contains(within) || items.length === 0) return
 
   const copy = document.createElement('div')
-  const list = within.nodeName === 'OL' || within.nodeName === 'UL' ? (within.cloneNode() as Element) : copy
-  list.append(range.cloneContents())
-  if (list !== copy) copy.append(list)
+  copy.append(range.cloneContents())
+  for (let around = parentOf(within); around !== page; around = around.parentElement!) {
+    // A part of a table is nothing without it. A list item that has more words isn't copied, nor what it stands in.
+    if (around.matches(around === within ? 'li' : 'li, ol, ul')) continue
+    const whole = around.cloneNode() as Element
+    whole.append(...copy.childNodes)
+    copy.append(whole)
+  }
+  for (const lines of copy.querySelectorAll<HTMLElement>('.whitespace-pre-wrap')) lines.style.whiteSpace = 'pre-wrap'
   for (const unchosen of copy.querySelectorAll('.select-none')) unchosen.remove()
   // Out of sight they have no words.
   for (const stretch of copy.querySelectorAll('[data-stretch]')) stretch.removeAttribute('class')
@@ -36,6 +46,8 @@ export function copyWithNumbers(event: ClipboardEvent) {
   copy.remove()
   event.preventDefault()
 }
+
+const parentOf = (node: Node) => (node instanceof Element ? node : node.parentElement!)
 
 /** Where a whole line is chosen, as by three clicks, the selection ends at the beginning of the next one. */
 function withoutNextLine(selected: Range): Range {
