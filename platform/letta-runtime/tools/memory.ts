@@ -100,7 +100,7 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     .filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
     .flatMap(linesOf)
   const shown = new Map<string, number>()
-  const own = closestLines(lines, query).filter(({ path }) => {
+  const own = closestLines(lines, query, true).filter(({ path }) => {
     const before = shown.get(path) ?? 0
     shown.set(path, before + 1)
     return before < MOST_OF_A_NOTE
