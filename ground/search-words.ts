@@ -166,9 +166,6 @@ function findersOf(word: string): ((plain: string) => number)[] {
   })
 }
 
-/** Of "Suppen", what a "Linsensuppe" has too. */
-const singular = (word: string) => (word.length > 5 ? word.slice(0, -1) : word)
-
 /** A word that a text has, and where in its comparable form. */
 interface Found {
   word: number
@@ -183,11 +180,8 @@ export class WordWeights {
   readonly #met: number[]
   #texts = 0
 
-  /** `parts`: those of the words that may also be a part of a longer one. */
-  constructor(words: string[], parts: string[] = []) {
-    this.#finders = words.map(word =>
-      parts.includes(word) ? [...findersOf(word), plain => plain.indexOf(singular(word))] : findersOf(word),
-    )
+  constructor(words: string[]) {
+    this.#finders = words.map(findersOf)
     this.#met = words.map(() => 0)
   }
 

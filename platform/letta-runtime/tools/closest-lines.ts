@@ -11,24 +11,12 @@ export interface Line {
 /** Whether the text names nothing that could be looked for, as "everything" and "that" do. */
 export const isVague = (text: string) => wordsOf(text).length === 0
 
-/**
- * The lines that have most of the query, the best first. One of common words alone ("What do you know?") finds all.
- * `inParts`: a word that none of them has may be a part of a longer one.
- */
-export function closestLines<T extends Line>(lines: T[], query: string, inParts = false): T[] {
+/** The lines that have most of the query, the best first. One of common words alone ("What do you know?") finds all. */
+export function closestLines<T extends Line>(lines: T[], query: string): T[] {
   const wanted = wordsOf(query)
   if (wanted.length === 0) return lines
-  const countAll = (weights: WordWeights) =>
-    lines.map(hit => ({ hit, all: weights.count(`${hit.line}\n${hit.about ?? ''}`) }))
-  let weights = new WordWeights(wanted)
-  let found = countAll(weights)
-  const met = new Set(found.flatMap(({ all }) => all.map(({ word }) => word)))
-  // Some languages write several words as one: a "Suppe" may stand there as "Linsensuppe" alone.
-  const parts = wanted.filter((word, index) => inParts && !met.has(index) && /^\p{L}{4,}$/u.test(word))
-  if (parts.length > 0) {
-    weights = new WordWeights(wanted, parts)
-    found = countAll(weights)
-  }
+  const weights = new WordWeights(wanted)
+  const found = lines.map(hit => ({ hit, all: weights.count(`${hit.line}\n${hit.about ?? ''}`) }))
   const scored = found.map(({ hit, all }) => ({ hit, score: weights.weigh(all) }))
   const weightOf = (text: string) => weights.weigh(weights.find(text))
   const best = scored.reduce((most, { score }) => Math.max(most, score), 0)

@@ -7,12 +7,12 @@ import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
-import { WordWeights, wordsOf } from '../../../ground/search-words.ts'
+import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
-import { closestLines, isVague, type PlacedLine } from './closest-lines.ts'
+import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
 import { changedNote, deletedNote, hasNews, isGone, knowsNote, sawNote } from './seen-notes.ts'
@@ -100,22 +100,32 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     .filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
     .flatMap(linesOf)
   const shown = new Map<string, number>()
-  const own = closestLines(lines, query, true).filter(({ path }) => {
+  const own = closestLines(lines, query).filter(({ path }) => {
     const before = shown.get(path) ?? 0
     shown.set(path, before + 1)
     return before < MOST_OF_A_NOTE
   })
   const left = [...shown].filter(([, count]) => count > MOST_OF_A_NOTE).map(([path]) => path)
   const found = [
-    ...own
-      .slice(0, MOST_LINES)
-      .map(({ place, line, heading }) => `${place}: ${line}${heading && ` (under “${heading}”)`}`),
+    ...own.slice(0, MOST_LINES).map(asHit),
     ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
   ]
-  const archived = await searchArchives(memory, query, signal)
-  const words = new WordWeights(wordsOf(query))
-  const isMeant = isVague(query) || own.some(({ line, about }) => words.find(`${line}\n${about}`).length > 0)
-  return isMeant || found.length === 0 ? [...found, ...archived] : [...archived, IN_LONGER_WORDS, ...found]
+  const all = [...found, ...(await searchArchives(memory, query, signal))]
+  return all.length > 0 ? all : withinWords(lines, query)
+}
+
+const asHit = ({ place, line, heading }: NoteLine) => `${place}: ${line}${heading && ` (under “${heading}”)`}`
+
+/** Some languages write several words as one: a "Suppe" may stand there as "Linsensuppe" alone. */
+function withinWords(lines: NoteLine[], query: string): string[] {
+  const long = wordsOf(query).filter(word => /^\p{L}{4,}$/u.test(word))
+  // Of "Suppen", what a "Linsensuppe" has too.
+  const parts = long.map(word => (word.length > 5 ? word.slice(0, -1) : word))
+  const found = lines.filter(({ line, about }) => {
+    const plain = comparable(`${line}\n${about}`)
+    return parts.some(part => plain.includes(part))
+  })
+  return found.length > 0 ? [IN_LONGER_WORDS, ...found.slice(0, MOST_LINES).map(asHit)] : []
 }
 
 interface NoteLine extends PlacedLine {
