@@ -23,7 +23,10 @@ const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR 
 
 export function commandShell(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, exists = existsSync): CommandShell {
   if (platform !== 'win32') {
-    const opening = platform === 'linux' ? ' Open what the person is to see with xdg-open, so that it stays open.' : ''
+    const opening =
+      platform === 'linux'
+        ? ' Open what the person is to see with plain xdg-open, never through nohup, so that it stays open.'
+        : ''
     const description = `Runs a shell command in the working folder and gives its output. ${LIKE_UNIX}${opening}`
     // Models write for the shell that the tool is named after, and Debian's own knows neither `source` nor `[[`.
     return { program: exists('/bin/bash') ? '/bin/bash' : '/bin/sh', description }
