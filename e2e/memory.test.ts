@@ -97,6 +97,8 @@ test.each(['local', 'cloud', 'remote'] as const)(
     await button('Save').click()
     await page.getByRole('article').getByText('Green, never bitter.').waitFor()
     expect(await page.getByRole('article').innerText()).toBe('Green,\nnever bitter.')
+    // Copied into a letter, it has its lines there, too.
+    expect(await page.getByRole('article').innerHTML()).toContain('Green,<br>')
     await button(/^tea\.md/).waitFor()
     await button('Delete').click()
     await button('Confirm delete').click()

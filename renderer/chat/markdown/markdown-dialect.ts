@@ -74,7 +74,7 @@ const adapt = (tree: Node, file: object) => {
   endAddresses(tree)
 }
 
-/** In what is said a line ends where its author ended it, as in a poem or an address. Files are often wrapped by hand. */
+/** In what is said or noted a line ends where its author ended it, as in a poem or a list. Files are often wrapped by hand. */
 function keepLines(node: Node): void {
   node.children = node.children?.flatMap(child => {
     keepLines(child)
@@ -98,4 +98,5 @@ export const remarkPlugins: Plugins = [
   remarkCjkFriendly,
   () => adapt,
 ]
-export const saidPlugins: Plugins = [...remarkPlugins, showSources, () => keepLines]
+export const notePlugins: Plugins = [...remarkPlugins, () => keepLines]
+export const saidPlugins: Plugins = [...notePlugins, showSources]

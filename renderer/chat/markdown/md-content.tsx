@@ -23,7 +23,7 @@ import { useCodeColours } from './code-colours.ts'
 import { copyWords } from './copied-words.ts'
 import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
-import { type Plugins, remarkPlugins, saidPlugins } from './markdown-dialect.ts'
+import { notePlugins, type Plugins, remarkPlugins, saidPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 import { FollowRelativeLink } from './relative-links.ts'
 import { linkSources, sourcesFor, sourcesOf } from './sources.ts'
@@ -41,9 +41,16 @@ interface MDContentProps {
   allowImages?: boolean
   /** Whether somebody says it, and it isn't a file's. */
   said?: boolean
+  /** Whether it is a note, where people write lists in lines, without their signs. */
+  inLines?: boolean
 }
 
-export const MDContent = memo(function MDContent({ text, allowImages = true, said = false }: MDContentProps) {
+export const MDContent = memo(function MDContent({
+  text,
+  allowImages = true,
+  said = false,
+  inLines = false,
+}: MDContentProps) {
   // A key that is pressed while a long text streams in has its turn before the text is parsed again.
   const settled = useDeferredValue(text)
   const { pieces, open } = useMemo(() => markdownPieces(settled), [settled])
@@ -62,6 +69,7 @@ export const MDContent = memo(function MDContent({ text, allowImages = true, sai
           sources={sourcesFor(piece, sources)}
           allowImages={allowImages}
           said={said}
+          inLines={inLines}
           plainCode={piece.length > (open && place === pieces.length - 1 ? COLOURED_WHILE_OPEN : MOST_COLOURED)}
           spent={spent}
         />
@@ -127,14 +135,15 @@ interface PieceProps extends Required<MDContentProps> {
   spent: RefObject<number>
 }
 
-const Piece = memo(function Piece({ text, sources, allowImages, said, plainCode, spent }: PieceProps) {
+const Piece = memo(function Piece({ text, sources, allowImages, said, inLines, plainCode, spent }: PieceProps) {
   const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
   const tooSlow = useRef(false)
   const formatted = useMemo(() => {
     if (tooSlow.current || spent.current > ALL_TOO_SLOW_MS) return null
     const began = performance.now()
     try {
-      const plugins: Plugins = said ? [...saidPlugins, [linkSources, sources]] : remarkPlugins
+      const files = inLines ? notePlugins : remarkPlugins
+      const plugins: Plugins = said ? [...saidPlugins, [linkSources, sources]] : files
       if (!canBeFormatted(text, plugins)) return null
       return Markdown({
         children: said ? text : `${sources}\n\n${text}`,
@@ -151,7 +160,7 @@ const Piece = memo(function Piece({ text, sources, allowImages, said, plainCode,
       tooSlow.current = took > TOO_SLOW_MS
       spent.current += took
     }
-  }, [text, sources, allowImages, said, colours, spent])
+  }, [text, sources, allowImages, said, inLines, colours, spent])
   return formatted ?? <AsWritten>{text}</AsWritten>
 })
 

@@ -93,9 +93,9 @@ function FileText({ file, session: { memory, choose } }: PaneProps & { file: Mem
   if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
     <div ref={scrollsByKeys} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
-      <article className="max-w-column typed-lines">
+      <article className="max-w-column">
         <FollowRelativeLink value={follow}>
-          <WholeText file={file}>{text => <MDContent text={withLinks(text)} />}</WholeText>
+          <WholeText file={file}>{text => <MDContent inLines text={withLinks(text)} />}</WholeText>
         </FollowRelativeLink>
       </article>
     </div>

@@ -31,7 +31,7 @@ const MemorySkillBadge = ({ file }: { file: MemoryFile }) =>
 const withoutHeading = (content: string) => content.replace(/^#[^\S\n][^\n]*(?:\n[^\S\n]*(?=\n))*\n?/, '')
 
 const Body = ({ text }: { text: string }) =>
-  text.trim() ? <MDContent text={text} allowImages={false} /> : <p className="text-hint">(empty)</p>
+  text.trim() ? <MDContent inLines text={text} allowImages={false} /> : <p className="text-hint">(empty)</p>
 
 export function MemoryDetail({
   agentId,
@@ -67,7 +67,7 @@ export function MemoryDetail({
           {lastChange && `Last change · ${whenAndWho(lastChange)}`}
         </p>
       </PanelHeading>
-      <div className="border-line border-y py-4 typed-lines">
+      <div className="border-line border-y py-4">
         <FollowRelativeLink value={follow}>
           <WholeText file={file}>{whole => <Body text={withLinks(withoutHeading(whole))} />}</WholeText>
         </FollowRelativeLink>
