@@ -26,6 +26,10 @@ const TALK =
   /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|don[’']t|can|can[’']t|could|would|will|have a question))\b/i
 /** A letter or an essay isn't meant as a list of facts. */
 const LONG = 500
+/** The dot of "Dr. Weber", "9 a.m." and "Dec. 5" ends no sentence. */
+const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof)\.)\s+(?![\s\d])|\n+/i
+/** "My sister is called Ana. She lives in Graz." */
+const GOES_ON = /^(?:he|she|it|they|his|her|its|their)\b/i
 const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
 
 export function wishIn(text: string): Wish {
@@ -33,7 +37,7 @@ export function wishIn(text: string): Wish {
   let wish: Wish = { kind: 'other' }
   let asked = false
   const corrects = CORRECTS.test(LEAD_IN.exec(text)?.[0] ?? '') || /, not \S+\W*$/i.test(text)
-  for (const sentence of text.split(/(?<=[.!?])\s+|\n+/)) {
+  for (const sentence of text.split(BETWEEN_SENTENCES)) {
     const said = sentence
       .replace(SPOKEN_TO, '')
       .replace(LEAD_IN, '')
@@ -46,6 +50,7 @@ export function wishIn(text: string): Wish {
       facts.push(...factsIn(keep))
     } else if (about) wish = { kind: 'forget', about: withoutStop(about), isAll: /\babout\b/i.test(said) }
     else if (ASKS.test(said)) wish = { kind: 'find' }
+    else if (facts.length > 0 && GOES_ON.test(said)) facts.push(`${facts.pop()}. ${withoutStop(said)}`)
     else if (asked || (text.length < LONG && ABOUT_THE_PERSON.test(said) && !TALK.test(said)))
       facts.push(...factsIn(said))
     else if (/^(?:thanks|thank you|great|perfect|bye|goodbye)\b/i.test(said)) wish = { kind: 'thanks' }
