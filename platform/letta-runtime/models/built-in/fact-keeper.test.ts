@@ -50,3 +50,10 @@ test('what is said anew takes the place of the old, and all else stays', () => {
     '---\nname: facts\n---\n\n- My sister is called Anna\n- my sister is a surgeon\n- I now live in Linz\n',
   )
 })
+
+test('what only begins alike outlasts a correction', () => {
+  const file = '- I live in Graz\n- I am allergic to nuts\n- I am a nurse'
+  expect(fulfil({ kind: 'keep', facts: ['I live with Tom', 'I am not a nurse'], corrects: true }, file).file).toBe(
+    '- I live in Graz\n- I am allergic to nuts\n- I am not a nurse\n- I live with Tom\n',
+  )
+})

@@ -74,9 +74,11 @@ const factsIn = (text: string) =>
 
 /** What a person has one of: said anew, it takes the place of the old. */
 const ONE_OF =
-  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live)\b/i
+  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b/i
 /** Of other things only a correction does, and only when both begin alike. */
 const BEGINNING = /^.*?\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|works?)\b/i
+/** So begins much, and a correction is of what has more in common with it. */
+const SAYS_LITTLE = /^(?:i|we) \S+$/
 
 const beginningOf = (fact: string, corrects: boolean) =>
   (ONE_OF.exec(fact) ?? (corrects ? BEGINNING.exec(fact) : null))?.[0].toLowerCase().replace('now ', '')
@@ -105,7 +107,8 @@ export function fulfil(
   for (const fact of wish.facts) {
     if (known().some(({ line }) => line.toLowerCase() === fact.toLowerCase())) continue
     const beginning = beginningOf(fact, wish.corrects)
-    const old = beginning && known().find(({ line }) => beginningOf(line, wish.corrects) === beginning)
+    const alike = beginning ? known().filter(({ line }) => beginningOf(line, wish.corrects) === beginning) : []
+    const [old] = SAYS_LITTLE.test(beginning ?? '') ? closestLines(alike, fact.slice(beginning!.length)) : alike
     isNew = true
     if (old) {
       lines[old.at] = `- ${fact}`
