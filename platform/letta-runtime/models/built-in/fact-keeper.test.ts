@@ -52,8 +52,9 @@ test('what is said anew takes the place of the old, and all else stays', () => {
 })
 
 test('what only begins alike outlasts a correction', () => {
-  const file = '- I live in Graz\n- I am allergic to nuts\n- I am a nurse'
-  expect(fulfil({ kind: 'keep', facts: ['I live with Tom', 'I am not a nurse'], corrects: true }, file).file).toBe(
-    '- I live in Graz\n- I am allergic to nuts\n- I am not a nurse\n- I live with Tom\n',
-  )
+  const file = '- I live in Graz\n- I am a nurse\n- I am allergic to nuts\n- I am 41'
+  const keep = (fact: string) => fulfil({ kind: 'keep', facts: [fact], corrects: true }, file).file.trim()
+  expect(keep('I live with Tom')).toBe(`${file}\n- I live with Tom`)
+  expect(keep('I am 42')).toBe(file.replace('41', '42'))
+  expect(keep('I am not a nurse')).toBe(file.replace('a nurse', 'not a nurse'))
 })

@@ -77,8 +77,6 @@ const ONE_OF =
   /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b/i
 /** Of other things only a correction does, and only when both begin alike. */
 const BEGINNING = /^.*?\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|works?)\b/i
-/** So begins much, and a correction is of what has more in common with it. */
-const SAYS_LITTLE = /^(?:i|we) \S+$/
 
 const beginningOf = (fact: string, corrects: boolean) =>
   (ONE_OF.exec(fact) ?? (corrects ? BEGINNING.exec(fact) : null))?.[0].toLowerCase().replace('now ', '')
@@ -107,8 +105,9 @@ export function fulfil(
   for (const fact of wish.facts) {
     if (known().some(({ line }) => line.toLowerCase() === fact.toLowerCase())) continue
     const beginning = beginningOf(fact, wish.corrects)
-    const alike = beginning ? known().filter(({ line }) => beginningOf(line, wish.corrects) === beginning) : []
-    const [old] = SAYS_LITTLE.test(beginning ?? '') ? closestLines(alike, fact.slice(beginning!.length)) : alike
+    const alike = known().filter(({ line }) => beginning && beginningOf(line, wish.corrects) === beginning)
+    // "I am" begins much. What is corrected has more in common with it, or was said last.
+    const [old = alike.at(-1)] = closestLines(alike.toReversed(), fact)
     isNew = true
     if (old) {
       lines[old.at] = `- ${fact}`
