@@ -45,6 +45,7 @@ test('what is said anew takes the place of the old, and all else stays', () => {
   expect(say('Delete what you know about Karl')).toBe('I’ve forgotten “Karl is a neighbour” and “Karl owes me money”.')
   expect(say('Forget the boat')).toContain('nothing about that')
   expect(say('Forget the surge')).toContain('nothing about that')
+  expect(say('Forget where Ben’s sister lives')).toContain('nothing about that')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
     '---\nname: facts\n---\n\n- My sister is called Anna\n- my sister is a surgeon\n- I now live in Linz\n',

@@ -92,8 +92,12 @@ export function fulfil(
     if (isVague(wish.about)) return { file, reply: 'Tell me what it is about, and I’ll forget it.' }
     const sought = wordsOf(wish.about)
     const words = new WordWeights(sought)
-    // What only begins alike may be about something else.
-    const named = known().filter(({ line }) => words.find(line).some(({ share }) => share === 1))
+    const names = wordsOf(wish.about.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
+    const namesIn = new WordWeights(names)
+    // What only begins alike may be about something else, and "Ana’s birthday" isn't mine.
+    const named = known().filter(
+      ({ line }) => words.find(line).some(({ share }) => share === 1) && namesIn.find(line).length === names.length,
+    )
     const all = named.filter(({ line }) => wish.isAll && words.find(line).length === sought.length)
     const found = all.length > 0 ? all : closestLines(named, wish.about).slice(0, 1)
     if (found.length === 0) return { file, reply: 'I found nothing about that in my memory.' }
