@@ -113,11 +113,15 @@ test('a note is found by its name, its headings and the words of a question', as
   for (const query of ['Suppe', 'Welche Suppen kennst du?'])
     expect(await look({ query })).toBe(`${IN_LONGER_WORDS}\nrezepte/linsensuppe.md:1: Mit Essig.`)
   expect(await look({ query: 'Wann muss ich zum Zahnarzt?' })).toContain('\ngarten.md:1: ')
-  // What only looks alike is no answer where there is one, and of years of chats never.
+  // What only looks alike comes last, and of years of chats not at all.
   put('history/claude-undated/flat.md', 'The rent is 800.\nAmerica is far.')
   expect(await look({ query: 'Who is Eric?' })).toBe('Nothing in the memory speaks of that.')
   put('family.md', 'My parents live in Graz.')
-  expect(await look({ query: 'How much is my rent?' })).toBe('history/claude-undated/flat.md:1: The rent is 800.')
+  expect((await look({ query: 'How much is my rent?' })).split('\n')).toEqual([
+    'history/claude-undated/flat.md:1: The rent is 800.',
+    IN_LONGER_WORDS,
+    'family.md:1: My parents live in Graz.',
+  ])
   // As a phone gives its notes.
   put('phone/Shed.txt', 'The key lies under the pot.')
   expect(await look({ query: 'Where is the key?' })).toBe('phone/Shed.txt:1: The key lies under the pot.')

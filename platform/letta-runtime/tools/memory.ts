@@ -110,8 +110,8 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     ...own.slice(0, MOST_LINES).map(asHit),
     ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
   ]
-  const all = [...found, ...(await searchArchives(memory, query, signal))]
-  return all.length > 0 ? all : withinWords(lines, query)
+  const archived = await searchArchives(memory, query, signal)
+  return found.length > 0 ? [...found, ...archived] : [...archived, ...withinWords(lines, query)]
 }
 
 const asHit = ({ place, line, heading }: NoteLine) => `${place}: ${line}${heading && ` (under “${heading}”)`}`
