@@ -17,12 +17,13 @@ export function copyWords(event: ClipboardEvent) {
 
   const copy = document.createElement('div')
   copy.append(range.cloneContents())
-  for (let around = parentOf(within); around !== page; around = around.parentElement!) {
-    // A part of a table is nothing without it. A list item that has more words isn't copied, nor what it stands in.
-    if (around.matches(around === within ? 'li' : 'li, ol, ul')) continue
+  // A row is nothing without its table. But what is chosen within an item or a cell goes into a sentence.
+  let around = parentOf(within)
+  while (around !== page && !around.matches('li, td, th')) {
     const whole = around.cloneNode() as Element
     whole.append(...copy.childNodes)
     copy.append(whole)
+    around = around.parentElement!
   }
   for (const lines of copy.querySelectorAll<HTMLElement>('.whitespace-pre-wrap')) lines.style.whiteSpace = 'pre-wrap'
   for (const unchosen of copy.querySelectorAll('.select-none')) unchosen.remove()
