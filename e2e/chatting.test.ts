@@ -76,6 +76,10 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   expect(await field.inputValue()).toBe('And then')
   await page.keyboard.press('Control+z')
   expect(await field.inputValue()).toBe('')
+  // Once more than needed leads to nothing that was sent.
+  for (const key of ['z', 'y']) await page.keyboard.press(`Control+${key}`)
+  expect(await field.inputValue()).toBe('And then')
+  await field.fill('')
   // With the largest words in the smallest window, the sidebar leaves the room to what asks.
   await page.setViewportSize({ width: 380, height: 260 })
   const sidebar = page.getByRole('complementary')
@@ -112,20 +116,27 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await page.keyboard.press('Control+v')
   await expect.poll(() => field.inputValue()).toMatch(/^!say Birthdays.*\s+Birthdays:\s+12\. May: Tim\n3\. June: Ana$/)
   // A line that is chosen whole takes nothing of the next.
+  const copied = async () => {
+    await page.evaluate(() => {
+      const read = ({ clipboardData }: ClipboardEvent) => {
+        document.body.dataset.copied = clipboardData!.getData('text/html')
+      }
+      document.addEventListener('copy', read, { once: true })
+    })
+    await page.keyboard.press('Control+c')
+    return page.evaluate(() => document.body.dataset.copied)
+  }
   await said('Birthdays:').click({ clickCount: 3 })
-  const formatted = page.evaluate(
-    () =>
-      new Promise(resolve => {
-        const read = ({ clipboardData }: ClipboardEvent) => resolve(clipboardData!.getData('text/html'))
-        document.addEventListener('copy', read, { once: true })
-      }),
-  )
-  await page.keyboard.press('Control+c')
   // In a letter it gets the letter's look.
-  expect(await formatted).toBe('<p dir="auto">Birthdays:</p>')
+  expect(await copied()).toBe('<p dir="auto">Birthdays:</p>')
   await field.fill('')
   await page.keyboard.press('Control+v')
   await expect.poll(async () => (await field.inputValue()).trim()).toBe('Birthdays:')
+  // A word of a table goes into a sentence.
+  await write('!say | Pier |\\n|---|\\n| Ferry |')
+  await replied()
+  await said('Ferry').dblclick({ position: { x: 8, y: 12 } })
+  expect(await copied()).toBe('Ferry')
 
   await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
   // With little room the question scrolls, and nothing around it.

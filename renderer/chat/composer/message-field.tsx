@@ -33,6 +33,13 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   const starting = useAppStore(isStarting)
   const wasStarting = useRef(false)
   const calls = useAppStore(state => state.chatCalls)
+  // Words that weren't written in this field get one of their own: in the same one, redo would bring back sent messages.
+  const written = useRef(draft)
+  const field = useRef(0)
+  if (written.current !== draft) {
+    written.current = draft
+    field.current++
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field, one that is called for is wanted again, and what asks there comes after it
   useLayoutEffect(() => {
@@ -43,6 +50,10 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   useLayoutEffect(() => {
     wasStarting.current = starting
   }, [starting])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keyboard was in the field before
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) focusComposer()
+  }, [field.current])
 
   function pick({ name, argument, needsArgument }: SlashCommand) {
     store.getState().setDraft(`/${name}${argument || needsArgument ? ' ' : ''}`)
@@ -91,6 +102,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
     <>
       {commands.length > 0 && <CommandList id={listId} commands={commands} current={current} onPick={pick} />}
       <textarea
+        key={field.current}
         ref={writeBehind}
         data-composer-field
         dir="auto"
@@ -102,7 +114,10 @@ export function MessageField({ disabled }: { disabled: boolean }) {
         disabled={disabled}
         rows={1}
         value={draft}
-        onChange={event => store.getState().setDraft(event.target.value)}
+        onChange={({ target }) => {
+          written.current = target.value
+          store.getState().setDraft(target.value)
+        }}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
         className="field-sizing-content block max-h-[min(240px,30vh)] short:group-has-[section]/dock:max-h-[15vh] w-full resize-none bg-transparent mt-2 px-4 pt-1 pb-1 leading-normal outline-none placeholder-shown:[mask-image:linear-gradient(90deg,#000_calc(100%-48px),transparent)] placeholder:truncate placeholder:text-hint"
