@@ -12,48 +12,61 @@ export type Wish =
 
 const LEAD_IN =
   /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|(?:just )?so you know|you should know(?: that)?|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
-/** "Hey Ada, …" */
-const SPOKEN_TO = /^(?:(?:[Hh]ey|[Hh]i|[Hh]ello) )?\p{Lu}\p{L}*,\s+/u
+const GREETING = /^(?:[Hh]ey|[Hh]i|[Hh]ello) \p{Lu}\p{L}*,\s+/u
+/** "Ada, …", but also "Tomorrow, …" and "Milk, eggs, …". */
+const SPOKEN_TO = /^\p{Lu}\p{L}*,\s+/u
 const CORRECTS = /\b(?:actually|no|sorry|wait)\b/i
 const KEEP =
-  /^(?:remember|don[’']t forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
-const FORGET = /^(?:forget|delete|remove)\b\s*(?:about\b\s*|that\b\s*)?(.+)$/is
+  /^(?:remember|(?:don[’']t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
+const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
+/** "Forget about Karl", "delete what you know about Karl" */
+const ALL_ABOUT = /^(?:(?:all|everything|anything|what)\b.*?\b)?about\b(.+)$/is
 const ASKS =
-  /\?$|^(?:who|what|where|when|which|how|why|tell me|show me)\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
+  /\?$|^(?:who|what|where|when(?!.*,)|which|how|why|tell me|show me)\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
 const ABOUT_THE_PERSON = /^(?:i|we|my|our)\b/i
 /** "I think", "I want to" and the like are talk. */
 const TALK =
-  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|don[’']t|can|can[’']t|could|would|will|have a question))\b/i
+  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:don[’']t |can[’']t )?(?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|understand|believe|can(?![’'])|could|would|will|have a question))\b/i
 /** A letter or an essay isn't meant as a list of facts. */
 const LONG = 500
 /** The dot of "Dr. Weber", "9 a.m." and "Dec. 5" ends no sentence. */
-const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof)\.)\s+(?![\s\d])|\n+/i
-/** "My sister is called Ana. She lives in Graz." */
-const GOES_ON = /^(?:he|she|it|they|his|her|its|their)\b/i
+const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd)\.)\s+(?![\s\d])|\n+/i
+/** "My sister is called Ana. She lives in Graz.", "My insurance no. is 4455" */
+const GOES_ON = /^(?:he|she|it|they|his|her|its|their|is|at|on|from)\b/i
+const POLITE =
+  /^(?:thanks|thank you|great|perfect|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b/i
 const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
 
 export function wishIn(text: string): Wish {
   const facts: string[] = []
   let wish: Wish = { kind: 'other' }
-  let asked = false
-  const corrects = CORRECTS.test(LEAD_IN.exec(text)?.[0] ?? '') || /, not \S+\W*$/i.test(text)
-  for (const sentence of text.split(BETWEEN_SENTENCES)) {
-    const said = sentence
+  const corrects = CORRECTS.test(LEAD_IN.exec(text)?.[0] ?? '')
+  const sentences = text.split(BETWEEN_SENTENCES).map(sentence => {
+    const told = sentence.replace(GREETING, '').replace(LEAD_IN, '')
+    const said = told
       .replace(SPOKEN_TO, '')
       .replace(LEAD_IN, '')
       .replace(/^(?:can|could|will|would) you (?:please )?(?=remember|forget)/i, '')
+    // "No nuts for Leo" is told as it stands.
+    return { said, told: ABOUT_THE_PERSON.test(told) ? told : sentence }
+  })
+  // With one fact, and after "remember that …", the other sentences are taken for facts too.
+  let tells =
+    text.length < LONG &&
+    sentences.some(({ said }) => ABOUT_THE_PERSON.test(said) && !TALK.test(said) && !ASKS.test(said))
+  for (const { said, told } of sentences) {
     const keep = KEEP.exec(said)?.[1]
     const about = FORGET.exec(said)?.[1]
-    // After "remember that …" the following sentences are taken for facts too.
     if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) {
-      asked = true
+      tells = true
       facts.push(...factsIn(keep))
-    } else if (about) wish = { kind: 'forget', about: withoutStop(about), isAll: /\babout\b/i.test(said) }
-    else if (ASKS.test(said)) wish = { kind: 'find' }
+    } else if (about) {
+      const all = ALL_ABOUT.exec(about)?.[1]
+      wish = { kind: 'forget', about: withoutStop(all ?? about), isAll: all !== undefined }
+    } else if (ASKS.test(said)) wish = { kind: 'find' }
+    else if (POLITE.test(said) && !(tells && VERB.test(said))) wish = { kind: 'thanks' }
     else if (facts.length > 0 && GOES_ON.test(said)) facts.push(`${facts.pop()}. ${withoutStop(said)}`)
-    else if (asked || (text.length < LONG && ABOUT_THE_PERSON.test(said) && !TALK.test(said)))
-      facts.push(...factsIn(said))
-    else if (/^(?:thanks|thank you|great|perfect|bye|goodbye)\b/i.test(said)) wish = { kind: 'thanks' }
+    else if (tells && said !== '') facts.push(...factsIn(told))
   }
   if (facts.length === 0) return wish
   return facts.some(fact => SECRET.test(fact)) ? { kind: 'secret' } : { kind: 'keep', facts, corrects }
@@ -61,25 +74,35 @@ export function wishIn(text: string): Wish {
 
 const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
 
-/** "My sister is called Anna, not Ana, and I live in Graz" tells two things. */
-const factsIn = (text: string) =>
-  text
-    .split(/,? and (?:that )?(?=(?:i|we|my|our)\b)/i)
-    .map(fact =>
-      withoutStop(fact)
-        .replace(/, not .+$/i, '')
-        .replace(/\s+/g, ' '),
-    )
-    .filter(fact => fact !== '')
+const VERB = /\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|lives?|works?)\b|[’'](?:m|re|ve)\b/i
 
-/** What a person has one of: said anew, it takes the place of the old. */
+/** "My name is Jonas and I live in Graz" tells two things, "My wife and I are vegetarians" one. */
+function factsIn(text: string): string[] {
+  const facts: string[] = []
+  for (const part of text.split(/,? and (?:that )?(?=(?:i|we|my|our)\b)/i)) {
+    const fact = withoutStop(part)
+      .replace(/^[-*•]\s+/, '')
+      .replace(/\s+/g, ' ')
+    const before = facts.at(-1)
+    const isWhole = VERB.test(fact) && !/\b(?:too|either|as well)$/i.test(fact)
+    if (before && !(isWhole && VERB.test(before))) facts.push(`${facts.pop()} and ${fact}`)
+    else if (/[\p{L}\p{N}]/u.test(fact)) facts.push(fact)
+  }
+  return facts
+}
+
+/** What a person mostly has one of: a correction takes the place of the old. */
 const ONE_OF =
-  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b/i
-/** Of other things only a correction does, and only when both begin alike. */
-const BEGINNING = /^.*?\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|works?)\b/i
+  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b(?! not\b)/i
+/** Some words, and what is said of somebody in further sentences. */
+const SHORTLY_SAID = /^(?:\s*[^\s.,]+){1,3}((?:\. (?:s?he|they|his|her|their)\b.*)?)$/i
+/** Of other things both stay: "My son is ill" doesn't correct "My son is allergic to nuts". */
+const BEGINNING = /^.*?\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|works?|(?<=i[’'])m)\b/i
 
 const beginningOf = (fact: string, corrects: boolean) =>
   (ONE_OF.exec(fact) ?? (corrects ? BEGINNING.exec(fact) : null))?.[0].toLowerCase().replace('now ', '')
+
+const inWords = (text: string) => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ')
 
 /** The text of the file with the facts after the wish, and what to say about it. */
 export function fulfil(
@@ -90,21 +113,24 @@ export function fulfil(
   const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
   if (wish.kind === 'forget') {
     if (isVague(wish.about)) return { file, reply: 'Tell me what it is about, and I’ll forget it.' }
-    const sought = wordsOf(wish.about)
-    const words = new WordWeights(sought)
-    const names = wordsOf(wish.about.match(/\p{Lu}\p{L}+/gu)?.join(' ') ?? '')
-    const namesIn = new WordWeights(names)
-    // What only begins alike may be about something else, and "Ana’s birthday" isn't mine.
-    const named = known().filter(
-      ({ line }) => words.find(line).some(({ share }) => share === 1) && namesIn.find(line).length === names.length,
-    )
-    const all = named.filter(({ line }) => wish.isAll && words.find(line).length === sought.length)
-    const found = all.length > 0 ? all : closestLines(named, wish.about).slice(0, 1)
-    if (found.length === 0) return { file, reply: 'I found nothing about that in my memory.' }
+    const words = new WordWeights(wordsOf(wish.about))
+    const near = known().filter(({ line }) => words.find(line).some(({ share }) => share === 1))
+    if (near.length === 0) return { file, reply: 'I found nothing about that in my memory.' }
+    // "My birthday" isn't "my sister's birthday": only what has these very words is forgotten unasked.
+    const about = inWords(wish.about.replace(/^(?:the|an?)\b/i, ''))
+    const meant = near.filter(({ line }) => inWords(line).includes(about))
+    const same = meant.filter(({ line }) => inWords(line) === about)
+    const found = same.length > 0 && !wish.isAll ? same : meant
+    if (found.length === 0 || (found !== same && found.length > 1 && !wish.isAll)) {
+      const perhaps = found.length > 0 ? found : closestLines(near, wish.about).slice(0, 3)
+      const which = perhaps.map(({ line }) => `“${line}”`).join(' or ')
+      return { file, reply: `I’ve forgotten nothing yet. Do you mean ${which}? Then say “Forget” and those words.` }
+    }
     const left = lines.filter((_, at) => !found.some(fact => fact.at === at))
     return { file: left.join('\n'), reply: `I’ve forgotten ${found.map(({ line }) => `“${line}”`).join(' and ')}.` }
   }
   const replaced: string[] = []
+  const alsoKnown: string[] = []
   let isNew = false
   for (const fact of wish.facts) {
     if (known().some(({ line }) => line.toLowerCase() === fact.toLowerCase())) continue
@@ -113,10 +139,14 @@ export function fulfil(
     // "I am" begins much. What is corrected has more in common with it, or was said last.
     const [old = alike.at(-1)] = closestLines(alike.toReversed(), fact)
     isNew = true
-    if (old) {
-      lines[old.at] = `- ${fact}`
+    const isCorrected = ONE_OF.test(fact) && (wish.corrects || /\bnow\b|, not\b/i.test(fact))
+    // "… is called Ana. She is allergic to nuts" says more than what is corrected.
+    const more = isCorrected && old ? SHORTLY_SAID.exec(old.line.replace(ONE_OF, ''))?.[1] : undefined
+    if (old && more !== undefined) {
+      lines[old.at] = `- ${fact}${more}`
       replaced.push(`“${old.line}”`)
     } else {
+      if (old) alsoKnown.push(`“${old.line}”`)
       while (lines.at(-1) === '') lines.pop()
       if (lines.at(-1) === '---') lines.push('')
       lines.push(`- ${fact}`, '')
@@ -124,5 +154,7 @@ export function fulfil(
   }
   if (!isNew) return { file, reply: 'I know that already.' }
   const before = replaced.length > 0 ? ` Before, I had ${replaced.join(' and ')}.` : ''
-  return { file: lines.join('\n'), reply: `I’ll remember that. It’s in my memory now.${before}` }
+  const also =
+    alsoKnown.length > 0 ? ` I still have ${alsoKnown.join(' and ')}, too. If that’s wrong, tell me to forget it.` : ''
+  return { file: lines.join('\n'), reply: `I’ll remember that. It’s in my memory now.${before}${also}` }
 }
