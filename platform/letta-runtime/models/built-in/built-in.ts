@@ -13,11 +13,13 @@ export const BUILT_IN = 'built-in'
 
 const WHAT_IT_IS =
   'I’m the small built-in model, not a language model: I can’t really converse. ' +
-  'I can keep what you tell me (“My sister is called Ana”) and find it again (“What is my sister called?”). ' +
+  'I can keep what you tell me in English (“Remember that my sister is called Ana”) and find it again (“What is my sister called?”). ' +
   'To talk with a real one, connect a model provider or a model server in the settings and choose its model.'
 
 const MORE_BRIEFLY =
   'That is beyond me. Tell me something to keep, or ask me for it; for more, choose a language model in the settings.'
+const NO_PASSWORDS =
+  'I don’t keep passwords: my memory is no safe place for them. I kept nothing of this message; tell me the rest again.'
 const CANNOT = 'I’m the built-in model and can’t do that. Choose a language model for it.'
 
 export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env): Model {
@@ -74,7 +76,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   else if (wish.kind === 'keep' || wish.kind === 'forget') yield* keepFacts(wish, results)
   else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text))
     yield* results.length === 0 ? [callTo('Memory', { query: text })] : speak(found(results[0]!, isKnown))
-  else if (wish.kind === 'secret') yield* speak('I don’t keep passwords: my memory is no safe place for them.')
+  else if (wish.kind === 'secret') yield* speak(NO_PASSWORDS)
   else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
   else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
 }
