@@ -11,7 +11,7 @@ test.each([
   ['My dog is called Rex. What is my cat called?', keep('My dog is called Rex')],
   ['My dentist is Dr. Weber. I was born on Dec. 5.', keep('My dentist is Dr. Weber', 'I was born on Dec. 5')],
   ['My sister is called Ana. She lives in Graz. Is it far?', keep('My sister is called Ana. She lives in Graz')],
-  ['Forget Dr. Weber.', { kind: 'forget', about: 'Dr. Weber' }],
+  ['Forget Dr. Weber. Thanks!', { kind: 'forget', about: 'Dr. Weber' }],
   ['Do you remember my birthday?', { kind: 'find' }],
   ['Can you remember my birthday?', { kind: 'find' }],
   ['tell me about my sister', { kind: 'find' }],
@@ -55,6 +55,9 @@ test('what is corrected takes the place of the old, and all else stays', () => {
   expect(say('Forget my brother')).toBe('I’ve forgotten “my brother is called Ben”.')
   say('Remember that Karl is a neighbour. Karl owes me money.')
   expect(say('Delete what you know about Karl')).toBe('I’ve forgotten “Karl is a neighbour” and “Karl owes me money”.')
+  say('My dentist is Dr. Weber')
+  expect(say('Forget Dr. Weber. My boat is blue.')).toMatch(/^I’ve forgotten “My dentist is Dr. Weber”. I’ll remember/)
+  expect(say('Forget my boat')).toContain('forgotten “My boat is blue”')
   expect(say('Forget the boat')).toContain('nothing about that')
   expect(say('Forget the surge')).toContain('nothing about that')
   expect(say('Forget where Ben’s sister lives')).toContain('forgotten nothing yet')

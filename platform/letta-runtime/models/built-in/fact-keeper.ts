@@ -3,11 +3,13 @@
 import { WordWeights, wordsOf } from '../../../../ground/search-words.ts'
 import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
+/** `isAll`: not one fact, but whatever is known about it. */
+type Forget = { kind: 'forget'; about: string; isAll: boolean }
+
 export type Wish =
-  /** `corrects`: what is known about it is wrong. */
-  | { kind: 'keep'; facts: string[]; corrects: boolean }
-  /** `isAll`: not one fact, but whatever is known about it. */
-  | { kind: 'forget'; about: string; isAll: boolean }
+  /** `corrects`: what is known about it is wrong. `first`: "Forget my dentist. My new one is Dr. Koch." */
+  | { kind: 'keep'; facts: string[]; corrects: boolean; first?: Forget }
+  | Forget
   | { kind: 'find' | 'secret' | 'thanks' | 'other' }
 
 const LEAD_IN =
@@ -63,13 +65,14 @@ export function wishIn(text: string): Wish {
     } else if (about) {
       const all = ALL_ABOUT.exec(about)?.[1]
       wish = { kind: 'forget', about: withoutStop(all ?? about), isAll: all !== undefined }
-    } else if (ASKS.test(said)) wish = { kind: 'find' }
-    else if (POLITE.test(said) && !(tells && VERB.test(said))) wish = { kind: 'thanks' }
+    } else if (ASKS.test(said)) wish = wish.kind === 'forget' ? wish : { kind: 'find' }
+    else if (POLITE.test(said) && !(tells && VERB.test(said))) wish = wish.kind === 'other' ? { kind: 'thanks' } : wish
     else if (facts.length > 0 && GOES_ON.test(said)) facts.push(`${facts.pop()}. ${withoutStop(said)}`)
     else if (tells && said !== '') facts.push(...factsIn(told))
   }
   if (facts.length === 0) return wish
-  return facts.some(fact => SECRET.test(fact)) ? { kind: 'secret' } : { kind: 'keep', facts, corrects }
+  if (facts.some(fact => SECRET.test(fact))) return { kind: 'secret' }
+  return { kind: 'keep', facts, corrects, ...(wish.kind === 'forget' && { first: wish }) }
 }
 
 const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
@@ -109,6 +112,11 @@ export function fulfil(
   wish: Extract<Wish, { kind: 'keep' | 'forget' }>,
   file: string,
 ): { file: string; reply: string } {
+  if (wish.kind === 'keep' && wish.first) {
+    const first = fulfil(wish.first, file)
+    const then = fulfil({ ...wish, first: undefined }, first.file)
+    return { file: then.file, reply: `${first.reply} ${then.reply}` }
+  }
   const lines = file.split('\n')
   const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
   if (wish.kind === 'forget') {
