@@ -29,6 +29,7 @@ test.each([
   ['My son is called Leo. Leo can’t eat nuts. Thanks!', keep('My son is called Leo', 'Leo can’t eat nuts')],
   ['Leo can’t eat nuts. My son is 5.', keep('Leo can’t eat nuts', 'My son is 5')],
   ['My son can eat eggs, not nuts', keep('My son can eat eggs, not nuts')],
+  ['Leo can’t eat nuts. Please remember that!', keep('Leo can’t eat nuts')],
   ['Tomorrow, I fly to Rome', keep('Tomorrow, I fly to Rome')],
   ['I’m from St. Pölten', keep('I’m from St. Pölten')],
   ['I can’t eat gluten', keep('I can’t eat gluten')],

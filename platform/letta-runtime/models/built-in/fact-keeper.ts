@@ -20,6 +20,8 @@ const SPOKEN_TO = /^\p{Lu}\p{L}*,\s+/u
 const CORRECTS = /\b(?:actually|no|sorry|wait)\b/i
 const KEEP =
   /^(?:remember|(?:don[’']t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
+/** "Leo is allergic to nuts. Please remember that." */
+const KEEP_THAT = /^(?:remember|(?:don[’']t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
 /** "Forget about Karl", "delete what you know about Karl" */
 const ALL_ABOUT = /^(?:(?:all|everything|anything|what)\b.*?\b)?about\b(.+)$/is
@@ -54,9 +56,11 @@ export function wishIn(text: string): Wish {
   })
   // With one fact, and after "remember that …", the other sentences are taken for facts too.
   let tells =
-    text.length < LONG &&
-    sentences.some(({ said }) => ABOUT_THE_PERSON.test(said) && !TALK.test(said) && !ASKS.test(said))
+    sentences.some(({ said }) => KEEP_THAT.test(said)) ||
+    (text.length < LONG &&
+      sentences.some(({ said }) => ABOUT_THE_PERSON.test(said) && !TALK.test(said) && !ASKS.test(said)))
   for (const { said, told } of sentences) {
+    if (KEEP_THAT.test(said)) continue
     const keep = KEEP.exec(said)?.[1]
     const about = FORGET.exec(said)?.[1]
     if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) {
