@@ -31,9 +31,10 @@ const overBareSocket: Way = async ({ runtime, chats }, answered) => {
   const send = (frame: object) => socket.send(JSON.stringify(frame))
   await once(socket, 'open')
   socket.on('message', data => {
-    const { type, request_id, input } = JSON.parse(String(data))
+    const { type, request_id, input, only_look } = JSON.parse(String(data))
     if (type !== 'channel_call') return
-    answered(input.message)
+    // Before each message it asks where that would go.
+    if (!only_look) answered(input.message)
     send({ type: 'channel_call_result', request_id, outcome: 'done', text: 'Taken.' })
   })
   send({
