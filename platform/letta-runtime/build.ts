@@ -15,7 +15,7 @@ const sha256 = (data: string | Buffer) => hash('sha256', data)
 
 /** The digest of all that the script is made from. */
 function digestOfSources(): string {
-  const made = ['platform/letta-runtime/**/*.{ts,mjs}', 'ground/*.ts']
+  const made = ['platform/letta-runtime/**/*.{ts,mjs}', 'platform/letta-runtime/on-path/*', 'ground/*.ts']
   const paths = globSync(made, { cwd: root, exclude: ['**/*.test.ts'] }).sort()
   const installed = readFileSync(join(root, 'package-lock.json'))
   const parts = paths.map(path => `${path}\n${sha256(readFileSync(join(root, path)))}`)
@@ -29,11 +29,13 @@ export async function buildRuntime(): Promise<string> {
   // Made beside the folder and moved in piece by piece, the manifest last: a start in between finds old or new files.
   const fresh = `${folder}.${process.pid}`
   const script = await bundle()
-  mkdirSync(fresh, { recursive: true })
+  for (const made of [fresh, folder]) mkdirSync(join(made, 'on-path'), { recursive: true })
   writeFileSync(join(fresh, 'letta.js'), script)
   copyFileSync(join(import.meta.dirname, 'policy.mjs'), join(fresh, 'tallowmere-runtime-policy.mjs'))
   const searchProgram = basename(rgPath)
   copyFileSync(rgPath, join(fresh, searchProgram))
+  const opener = 'on-path/xdg-open'
+  copyFileSync(join(import.meta.dirname, opener), join(fresh, opener))
   const digestOf = (name: string) => sha256(readFileSync(join(fresh, name)))
   const pins = {
     version: VERSION,
@@ -44,8 +46,14 @@ export async function buildRuntime(): Promise<string> {
   const json = (value: object) => `${JSON.stringify(value, null, 2)}\n`
   writeFileSync(join(fresh, 'package.json'), json({ name: '@letta-ai/letta-code', version: VERSION, type: 'module' }))
   writeFileSync(join(fresh, 'manifest.json'), json(pins))
-  mkdirSync(folder, { recursive: true })
-  for (const name of [searchProgram, 'package.json', 'tallowmere-runtime-policy.mjs', 'letta.js', 'manifest.json']) {
+  for (const name of [
+    searchProgram,
+    opener,
+    'package.json',
+    'tallowmere-runtime-policy.mjs',
+    'letta.js',
+    'manifest.json',
+  ]) {
     renameSync(join(fresh, name), join(folder, name))
   }
   rmSync(fresh, { recursive: true })

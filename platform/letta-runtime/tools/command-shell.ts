@@ -9,24 +9,15 @@ export interface CommandShell {
   description: string
 }
 
-/**
- * Whatever ends the command, or the runtime: the person may be writing in what was opened for them. On plain desktops
- * xdg-open itself ends only when they close it; a failure comes sooner.
- */
-export const keptOpen = (platform = process.platform): NodeJS.ProcessEnv =>
-  // A function that bash finds in its environment. Elsewhere the system opens things by itself.
-  platform === 'linux'
-    ? { 'BASH_FUNC_xdg-open%%': '() { (setsid -w xdg-open "$@" & setsid sleep 3 &> /dev/null & wait -n); }' }
-    : {}
+/** Leads to the `xdg-open` that keeps open what it opens. Elsewhere the system opens things by itself. */
+export const keptOpen = (env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv =>
+  platform === 'linux' ? { PATH: `${join(import.meta.dirname, '../on-path')}:${env.PATH}` } : {}
 
 const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR is your memory folder.'
 
 export function commandShell(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, exists = existsSync): CommandShell {
   if (platform !== 'win32') {
-    const opening =
-      platform === 'linux'
-        ? ' Open what the person is to see with plain xdg-open, never through nohup, so that it stays open.'
-        : ''
+    const opening = platform === 'linux' ? ' Open what the person is to see with xdg-open, so that it stays open.' : ''
     const description = `Runs a shell command in the working folder and gives its output. ${LIKE_UNIX}${opening}`
     // Models write for the shell that the tool is named after, and Debian's own knows neither `source` nor `[[`.
     return { program: exists('/bin/bash') ? '/bin/bash' : '/bin/sh', description }

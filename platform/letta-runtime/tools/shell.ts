@@ -70,7 +70,7 @@ export const shellTool: Tool = {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...commandEnvironment(process.env),
-        ...keptOpen(),
+        ...keptOpen(process.env),
         ...secrets,
         MEMORY_DIR: context.memory.folder,
         AGENT_ID: context.agentId,

@@ -379,7 +379,7 @@ test('a polite end is quick while a command runs, and nothing of it is left', as
 
 test.runIf(process.platform === 'linux')('a letter that was opened for the person stays open', async () => {
   const programs = temporaryFolder({
-    'xdg-open': '#!/bin/sh\nsleep 60 &\necho $! > "$1"; [ "$1" = page ] || exit 3; wait',
+    'xdg-open': '#!/bin/sh\nsleep 60 &\necho $! > "$1"; [ "$1" != letter ] || exit 3; wait',
   })
   chmodSync(join(programs, 'xdg-open'), 0o755)
   const server = await TestServer.start({ env: { PATH: `${programs}:${process.env.PATH}` } })
@@ -389,8 +389,9 @@ test.runIf(process.platform === 'linux')('a letter that was opened for the perso
   expect(JSON.stringify(frames)).toContain('Exit code 3.')
   const onPlainDesktop = await client.say(chat, '!call Bash {"command":"xdg-open page","timeout":20000}\n!say $result')
   expect(textOf(onPlainDesktop)).toBe('(no output)')
+  await client.say(chat, `!call Bash {"command":"nohup xdg-open list & sleep 1"}`)
   await server.end()
-  const opened = ['letter', 'page'].map(name => Number(readFileSync(join(server.home, name), 'utf8')))
+  const opened = ['letter', 'page', 'list'].map(name => Number(readFileSync(join(server.home, name), 'utf8')))
   expect((await listProcesses()).map(({ pid }) => pid)).toEqual(expect.arrayContaining(opened))
   for (const pid of opened) process.kill(pid)
 })
