@@ -206,8 +206,16 @@ test('a search says where it stopped in a file that is no text', async () => {
   )
 })
 
-test('a PDF isn’t replaced by the text that was read of it, and a program that knows PDFs is none', async () => {
-  const { cwd, run } = folder({ 'bill.pdf': '%PDF-1.4\n42 euros', 'read.py': 'SIGN = "%PDF-"' })
+test('a PDF or a letter from Word isn’t replaced by plain text, and a program that knows PDFs is none', async () => {
+  const letter = 'PK\x03\x04\0Dear Grandma'
+  const { cwd, run } = folder({
+    'bill.pdf': '%PDF-1.4\n42 euros',
+    'read.py': 'SIGN = "%PDF-"',
+    'letter.docx': letter,
+  })
+  await run('Read', { file_path: 'letter.docx' })
+  await expect(run('Write', { file_path: 'letter.docx', content: 'Dear' })).rejects.toThrow('Write to another file')
+  expect(readFileSync(join(cwd, 'letter.docx'), 'utf8')).toBe(letter)
   expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')
   await expect(run('Write', { file_path: 'bill.pdf', content: '43 euros' })).rejects.toThrow('Write to another file')
   const edit = { file_path: 'bill.pdf', old_string: '42', new_string: '4300' }

@@ -87,9 +87,13 @@ export const readTool: Tool = {
 /** Only by its beginning: the source of a program that reads PDFs has this mark, too, further down. */
 const isPdf = (beginning: Buffer) => beginning.toString('latin1', 0, 5) === '%PDF-'
 
-/** A model that was given the text of a PDF may take the file for a text file, and would destroy it. */
-function refusePdf(path: string, bytes: Buffer): void {
-  if (isPdf(bytes)) throw new Error(`${path} is a PDF, and no text. Write to another file, or use a command.`)
+/** As Word, LibreOffice and Excel save, the older ones too. */
+const OFFICE = /^(?:PK\x03\x04|\xd0\xcf\x11\xe0)/
+
+/** A model that was given its text, by Read or by a command, may take it for a text file, and would destroy it. */
+function refuseDocument(path: string, bytes: Buffer): void {
+  const kind = isPdf(bytes) ? 'a PDF' : OFFICE.test(bytes.toString('latin1', 0, 4)) ? 'a packed document' : null
+  if (kind) throw new Error(`${path} is ${kind}, and no text. Write to another file, or use a command.`)
 }
 
 async function textOfPdf(path: string, file: FileHandle, { size }: FileMark, signal: AbortSignal): Promise<string> {
@@ -143,7 +147,7 @@ const write: Tool = {
       throw new Error(`The working folder ${context.cwd} is missing.`)
     const before = (await markOfFile(path)) && (await readWhole(path))
     const given = text(input, 'content')
-    if (before && !given.startsWith('%PDF-')) refusePdf(path, before.bytes)
+    if (before && !given.startsWith('%PDF-')) refuseDocument(path, before.bytes)
     if (before) refuseUnseen(path, before, context, true)
     else refuseUnheld(path, context)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
@@ -213,7 +217,7 @@ const edit: Tool = {
   async run(input, context) {
     const path = target(input, context)
     const before = await readWhole(path)
-    refusePdf(path, before.bytes)
+    refuseDocument(path, before.bytes)
     refuseUnseen(path, before, context, false)
     const form = textForm(before.bytes)
     if (!form) throw new Error(`${path} is a binary file, not a text.`)
