@@ -128,11 +128,13 @@ const runsOf = (text: string) =>
 /** People write "E-Mail" and "email", "Wi-Fi" and "wifi". */
 const joined = (text: string) => text.replace(/-(?<=(?<![\p{L}\p{N}])\p{L}{1,2}-)(?=\p{L})/gu, '')
 
+/** Beside its numbers, or the 4th of December would be as good as the 12th of April. "2026-04" is in all days of April. */
+const daysOf = (text: string) => text.match(/\b\d{4}-\d\d(?:-\d\d)?\b/g) ?? []
+
 /** The words of a question that count, each once. */
 export function wordsOf(question: string): string[] {
   const runs = new Set(
-    [question, joined(question)]
-      .flatMap(runsOf)
+    [...[question, joined(question)].flatMap(runsOf), ...daysOf(question)]
       .filter(run => !COMMON.has(run) && !/^[a-z]$/.test(run))
       .map(comparable),
   )

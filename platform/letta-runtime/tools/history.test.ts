@@ -27,7 +27,8 @@ test('what was said is also found by when it was said', async () => {
   const store = openStore(temporaryFolder())
   const { id: agentId } = await store.createAgent({ name: 'Wren' })
   const later = Array.from({ length: 30 }, (_, day) => ['2026-11-01', `Trip ${day} to the office.`] as const)
-  const messages = [['2026-04-12', 'The trip: by night train.'], ['2026-04-13', 'Rain.'], ...later] as const
+  const turned = Array.from({ length: 30 }, (_, number) => ['2026-12-04', `Snow ${number}.`] as const)
+  const messages = [['2026-04-12', 'The trip: by night train.'], ['2026-04-13', 'Rain.'], ...later, ...turned] as const
   await store.appendMessages(
     { agent_id: agentId, conversation_id: 'default' },
     messages.map(([day, text], index) => ({ ...said(`m${index}`, text), timestamp: Date.parse(`${day}T12:00`) })),
@@ -35,6 +36,8 @@ test('what was said is also found by when it was said', async () => {
   const search = async (query: string) => String(await historyTool.run({ query }, { store, agentId } as ToolContext))
   expect(await search('trip 2026-04')).toMatch(/^Sunday 2026-04-12.*: The trip: by night train\./)
   expect(await search('2026-04-13')).toMatch(/^Monday 2026-04-13.*: Rain\./)
+  expect(await search('What did we say on 2026-04-12?')).toMatch(/^Sunday 2026-04-12/)
+  expect(await search('2026-12-04')).toMatch(/\n\(There are more; narrow the search\.\)$/)
 })
 
 test('a report that quotes somebody’s message isn’t theirs', async () => {

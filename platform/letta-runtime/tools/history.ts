@@ -31,21 +31,23 @@ export const historyTool: Tool = {
     const found = await store.searchMessages(
       agentId,
       query,
-      isChosen ? MOST_HITS : SHOWN_HITS,
+      isChosen ? MOST_HITS : SHOWN_HITS + 1,
       onlyConversation,
       NAMES_DAY.test(query),
     )
-    const hits = found
+    const fitting = found
       .map(hit => ({ ...hit, sender: hit.sender ?? senderOf(recordText(hit)) }))
       .filter(({ sender }) => !onlyRoom || isOfRoom(sender, onlyRoom))
       // The account's service doesn't tell whom an answer answered.
       .filter(hit => !withoutStrangers || store.backend === 'local' || hit.message_type === 'user_message')
       .filter(({ sender }) => !withoutStrangers || !tellsOfStrangers(sender))
-      .slice(0, SHOWN_HITS)
+    const hits = fitting.slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {
       const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
       return `${dateOf(hit)}, ${who} (${hit.conversation_id}): ${partAround(shownText(hit), match, SHOWN)}`
     })
+    // Of a long day, the morning is missing.
+    if (fitting.length > SHOWN_HITS) lines.push('(There are more; narrow the search.)')
     if (!onlyConversation && hits.some(({ sender }) => tellsOfStrangers(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
   },
