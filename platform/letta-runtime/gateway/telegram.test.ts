@@ -30,6 +30,10 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   bot.write(ana, 'My sister is called Mia')
   bot.write(ana, 'What is my sister called?')
   await soon(() => bot.textsIn(ana.id).at(-1)).toBe('You told me: “My sister is called Mia”.')
+  bot.write(ana, 'Forget my sister')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toContain('Shall I forget all of it?')
+  bot.write(ana, 'Yes')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('I’ve forgotten “My sister is called Mia”.')
   expect(await pending()).toEqual([])
 
   await gateway.ask('channel_account_update', {
@@ -40,7 +44,7 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   bot.write(ana, say('To Ana'))
   bot.write(bo, say('To Bo'))
   await soon(() => bot.textsIn(bo.id)).toEqual(['To Bo'])
-  expect(await texts('user_message')).toHaveLength(3)
+  expect(await texts('user_message')).toHaveLength(5)
   expect(await pending()).toEqual([])
 })
 

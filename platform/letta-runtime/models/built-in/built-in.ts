@@ -3,9 +3,9 @@ import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, noSuchFile } from '../../tools/memory.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
-import { answerWhereAsked } from './channel-answer.ts'
+import { answerWhereAsked, sentIn } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
-import { fulfil, wishIn } from './fact-keeper.ts'
+import { asksToForget, type Change, fulfil, wishIn } from './fact-keeper.ts'
 import { ownWords } from './own-words.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
@@ -13,11 +13,11 @@ export const BUILT_IN = 'built-in'
 
 const WHAT_IT_IS =
   'I’m the small built-in model, not a language model: I can’t really converse. ' +
-  'I can keep what you tell me in English (“Remember that my sister is called Ana”) and find it again (“What is my sister called?”). ' +
+  'In English, I keep what you tell me about yourself (“My sister is called Ana”) and what comes after “Remember that”, and find it again (“What is my sister called?”). ' +
   'To talk with a real one, connect a model provider or a model server in the settings and choose its model.'
 
 const MORE_BRIEFLY =
-  'That is beyond me. Tell me something to keep, or ask me for it; for more, choose a language model in the settings.'
+  'That is beyond me, and I kept nothing of it. Tell me something to keep, or ask me for it; for more, choose a language model in the settings.'
 const NO_PASSWORDS =
   'I don’t keep passwords: my memory is no safe place for them. I kept nothing of this message; tell me the rest again.'
 const CANNOT = 'I’m the built-in model and can’t do that. Choose a language model for it.'
@@ -68,23 +68,30 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   const said = asked ? plainText(asked) : ''
   const text = ownWords(said).trim()
   const results = request.messages.slice(from + 1).filter(message => message.role === 'toolResult')
-  const wish = wishIn(text)
+  const before = lastAnswer(request.messages.slice(0, from))
+  const wish = wishIn(text, before)
   const isKnown = request.messages.slice(0, from).some(saidIt)
 
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : WHAT_IT_IS)
   else if (text === '') yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
-  else if (wish.kind === 'keep' || wish.kind === 'forget') yield* keepFacts(wish, results)
-  else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text))
-    yield* results.length === 0 ? [callTo('Memory', { query: text })] : speak(found(results[0]!, isKnown))
+  else if (wish.kind === 'change') yield* changeFacts(wish, results)
+  else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
   else if (wish.kind === 'secret') yield* speak(NO_PASSWORDS)
   else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
+  else if (asksToForget(before)) yield* speak('I’ve forgotten nothing.')
   else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
+}
+
+/** Also what it sent through a channel. */
+function lastAnswer(messages: StoredMessage[]): string {
+  const answers = messages.slice(messages.findLastIndex(startsTurn) + 1).filter(({ role }) => role === 'assistant')
+  return answers.map(answer => `${plainText(answer)}${sentIn(answer)}`).join('\n')
 }
 
 const saidIt = (message: StoredMessage) => message.role === 'assistant' && plainText(message).includes(WHAT_IT_IS)
 
 /** First it looks at what it knows, then it writes, then it says what it did. */
-function* keepFacts(wish: Parameters<typeof fulfil>[0], [look, write]: ToolResultMessage[]): Generator<ModelEvent> {
+function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Generator<ModelEvent> {
   if (!look) {
     yield callTo('Memory', { path: FACTS })
     return
@@ -92,9 +99,9 @@ function* keepFacts(wish: Parameters<typeof fulfil>[0], [look, write]: ToolResul
   const refused = [write, look].find(result => result?.isError)
   if (refused) return yield* speak(failed(refused))
   const old = plainText(look).startsWith(noSuchFile(FACTS)) ? NEW_FILE : plainText(look)
-  const { file, reply } = fulfil(wish, old)
+  const { file, reply } = fulfil(change, old)
   if (write || file === old) yield* speak(reply)
-  else yield callTo('memory_rethink', { path: FACTS, content: file, reason: `I was asked to ${wish.kind} this` })
+  else yield callTo('memory_rethink', { path: FACTS, content: file, reason: 'I was asked to' })
 }
 
 const failed = (result: ToolResultMessage) => `That didn’t work: ${plainText(result)}`
@@ -104,18 +111,37 @@ function listed(files: ToolResultMessage): string {
   return `I looked through my memory. It can be read, and these files are in it:\n\n${plainText(files)}`
 }
 
-function found(lines: ToolResultMessage, isKnown: boolean): string {
-  if (lines.isError) return failed(lines)
+/** "What is my name?", but not "How do I cook rice?" */
+const ABOUT_THEM = /^(?!how (?:do|can|should)\b).*\b(?:my|our|i told|(?:am|are|do|did|have|was|were) (?:i|we))\b/i
+
+/** "I’m Sarah" tells a name without that word: when it finds nothing about the person, it shows all that it has. */
+function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown: boolean): Generator<ModelEvent> {
+  const refused = [first, all].find(result => result?.isError)
+  if (refused) yield* speak(failed(refused))
+  else if (!first)
+    yield callTo('Memory', { query: question.replace(/\blive\b/i, '$& moved').replace(/\bwork\b/i, '$& job') })
+  else if (hitsIn(first).length > 0) yield* speak(found(first))
+  else if (!all && ABOUT_THEM.test(question)) yield callTo('Memory', { query: 'What do you know about me?' })
+  else if (all && hitsIn(all).length > 0) yield* speak(`Nothing in my memory has these words. ${found(all)}`)
+  else yield* speak(`I found nothing about that in my memory.${isKnown ? '' : ` ${WHAT_IT_IS}`}`)
+}
+
+function hitsIn(lines: ToolResultMessage) {
   const [meant] = plainText(lines).split(IN_LONGER_WORDS)
   const all = [...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?:- )?(.+)$/gim)]
   // An index only says what other files are for.
   const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$/.test(path!))
-  const hits = facts.length > 0 ? facts : all
-  if (hits.length === 0) return `I found nothing about that in my memory.${isKnown ? '' : ` ${WHAT_IT_IS}`}`
+  return facts.length > 0 ? facts : all
+}
+
+function found(lines: ToolResultMessage): string {
+  const hits = hitsIn(lines)
   const toldBy = hits.every(([, path]) => path === FACTS) ? 'You told me' : 'In my memory I found'
+  const more = /^\(More of this stands in (.+?):/m.exec(plainText(lines))?.[1]
+  const rest = more ? `\n\nThere is more in ${more}: you can read it under “Memory”.` : ''
   return hits.length === 1
-    ? `${toldBy}: “${hits[0]![2]}”.`
-    : `${toldBy}:\n\n${hits.map(hit => `- ${hit[2]}`).join('\n')}`
+    ? `${toldBy}: “${hits[0]![2]}”.${rest}`
+    : `${toldBy}:\n\n${hits.map(hit => `- ${hit[2]}`).join('\n')}${rest}`
 }
 
 function* speak(text: string): Generator<ModelEvent> {

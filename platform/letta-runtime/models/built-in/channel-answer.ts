@@ -5,6 +5,12 @@ import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 const NOTIFICATION = /<channel-notification source="(\w+)"[^<>]*>([\s\S]*?)<\/channel-notification>/
 const TOOL = 'MessageChannel'
 
+/** What an answer sent through its channel. */
+export const sentIn = ({ content }: StoredMessage) =>
+  Array.isArray(content)
+    ? content.map(part => (part.type === 'toolCall' && part.name === TOOL ? part.arguments.message : '')).join('')
+    : ''
+
 type Converse = (request: ModelRequest, from: number) => AsyncGenerator<ModelEvent>
 
 /** What `converse` answers to the message at `from`, sent through its channel when it came from one. */

@@ -1,172 +1,156 @@
-// What the built-in model understands: facts that a person tells it, corrects or takes back, and questions. It knows plain
-// English sentences and nothing more.
+// What the built-in model understands: what a person tells it about themselves or takes back, and questions. It knows
+// plain English sentences and nothing more. So it keeps a message in the person's own words, beside what it has, and asks
+// before it forgets anything.
 import { WordWeights, wordsOf } from '../../../../ground/search-words.ts'
 import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
-/** `isAll`: not one fact, but whatever is known about it. */
-type Forget = { kind: 'forget'; about: string; isAll: boolean }
+export interface Change {
+  keep?: string
+  forget?: string
+  /** Facts that it asked about, and that may go. */
+  agreed?: string[]
+}
 
-export type Wish =
-  /** `corrects`: what is known about it is wrong. `first`: "Forget my dentist. My new one is Dr. Koch." */
-  | { kind: 'keep'; facts: string[]; corrects: boolean; first?: Forget }
-  | Forget
-  | { kind: 'find' | 'secret' | 'thanks' | 'other' }
+/** "Forget my dentist. My new one is Dr. Koch." asks for two changes. */
+export type Wish = ({ kind: 'change' } & Change) | { kind: 'find' | 'secret' | 'thanks' | 'other' }
 
 const LEAD_IN =
   /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|(?:just )?so you know|you should know(?: that)?|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
-const GREETING = /^(?:[Hh]ey|[Hh]i|[Hh]ello) \p{Lu}\p{L}*,\s+/u
-/** "Ada, …", but also "Tomorrow, …" and "Milk, eggs, …". */
+/** "Ada, …" */
 const SPOKEN_TO = /^\p{Lu}\p{L}*,\s+/u
-const CORRECTS = /\b(?:actually|no|sorry|wait)\b/i
 const KEEP =
-  /^(?:remember|(?:don[’']t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
+  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
 /** "Leo is allergic to nuts. Please remember that." */
-const KEEP_THAT = /^(?:remember|(?:don[’']t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
+const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
-/** "Forget about Karl", "delete what you know about Karl" */
-const ALL_ABOUT = /^(?:(?:all|everything|anything|what)\b.*?\b)?about\b(.+)$/is
 const ASKS =
   /\?$|^(?:who|what|where|when(?!.*,)|which|how|why|tell me|show me)\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
-const ABOUT_THE_PERSON = /^(?:i|we|my|our)\b/i
+const ABOUT_THE_PERSON = /^(?:i|im|ive|we|my|our)\b/i
 /** "I think", "I want to" and the like are talk. */
 const TALK =
-  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:don[’']t |can[’']t )?(?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|understand|believe|can(?![’'])|could|would|will|have a question))\b/i
-/** A letter or an essay isn't meant as a list of facts. */
+  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:don[’']?t |can[’']?t )?(?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|understand|believe|can(?![’'])|could|would|will|have a question))\b/i
+/** A letter or an essay isn't meant as a fact. */
 const LONG = 500
 /** The dot of "Dr. Weber", "9 a.m." and "Dec. 5" ends no sentence. */
 const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd)\.)\s+(?![\s\d])|\n+/i
-/** "My sister is called Ana. She lives in Graz.", "My insurance no. is 4455" */
-const GOES_ON = /^(?:he|she|it|they|his|her|its|their|is|at|on|from)\b/i
 const POLITE =
-  /^(?:thanks|thank you|great|perfect|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b/i
+  /^(?:(?:great|perfect)\W*$|(?:thanks|thank you|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b(?!.*\b(?:i|my|is|are)\b))/i
 const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
+/** "Ok" may only mean that the answer was read. */
+const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget (?:it|them|all)))*\W*$/i
+const MAY_I = 'Shall I forget all of it?'
 
-export function wishIn(text: string): Wish {
-  const facts: string[] = []
-  let wish: Wish = { kind: 'other' }
-  const corrects = CORRECTS.test(LEAD_IN.exec(text)?.[0] ?? '')
-  const sentences = text.split(BETWEEN_SENTENCES).map(sentence => {
-    const told = sentence.replace(GREETING, '').replace(LEAD_IN, '')
-    const said = told
-      .replace(SPOKEN_TO, '')
-      .replace(LEAD_IN, '')
-      .replace(/^(?:can|could|will|would) you (?:please )?(?=remember|forget)/i, '')
-    // "No nuts for Leo" is told as it stands.
-    return { said, told: ABOUT_THE_PERSON.test(told) ? told : sentence }
-  })
-  // With one fact, and after "remember that …", the other sentences are taken for facts too.
-  let tells =
-    sentences.some(({ said }) => KEEP_THAT.test(said)) ||
-    (text.length < LONG &&
-      sentences.some(({ said }) => ABOUT_THE_PERSON.test(said) && !TALK.test(said) && !ASKS.test(said)))
-  for (const { said, told } of sentences) {
-    if (KEEP_THAT.test(said)) continue
-    const keep = KEEP.exec(said)?.[1]
-    const about = FORGET.exec(said)?.[1]
-    if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) {
-      tells = true
-      facts.push(...factsIn(keep))
-    } else if (about) {
-      const all = ALL_ABOUT.exec(about)?.[1]
-      wish = { kind: 'forget', about: withoutStop(all ?? about), isAll: all !== undefined }
-    } else if (ASKS.test(said)) wish = wish.kind === 'forget' ? wish : { kind: 'find' }
-    else if (POLITE.test(said) && !(tells && VERB.test(said))) wish = wish.kind === 'other' ? { kind: 'thanks' } : wish
-    else if (facts.length > 0 && GOES_ON.test(said)) facts.push(`${facts.pop()}. ${withoutStop(said)}`)
-    else if (tells && said !== '') facts.push(...factsIn(told))
+export const asksToForget = (answer: string) => answer.includes(MAY_I)
+
+/** `before` is what was answered last. */
+export function wishIn(text: string, before = ''): Wish {
+  if (asksToForget(before) && YES.test(text)) return { kind: 'change', agreed: factsIn(before) }
+  const parts = text.split(BETWEEN_SENTENCES).map(partOf)
+  const has = (kind: string) => parts.some(part => part.kind === kind)
+  const forget = parts.flatMap(({ kind, words }) => (kind === 'forget' ? words : [])).join(' and ') || undefined
+  if (has('keep') || (has('fact') && text.length < LONG)) {
+    // What stands between facts may be a part of them: "Do I smoke? Never."
+    const isFrame = ({ kind }: Part) => kind === 'greeting' || kind === 'thanks'
+    const from = parts.findIndex(part => !isFrame(part))
+    const to = parts.findLastIndex(part => !isFrame(part) && !(part.kind === 'find' && part.words.endsWith('?')))
+    const keep = inOneLine(parts.slice(from, to + 1).flatMap(({ kind, words }) => (kind === 'forget' ? [] : words)))
+    if (SECRET.test(keep)) return { kind: 'secret' }
+    if (keep) return { kind: 'change', keep, forget }
   }
-  if (facts.length === 0) return wish
-  if (facts.some(fact => SECRET.test(fact))) return { kind: 'secret' }
-  return { kind: 'keep', facts, corrects, ...(wish.kind === 'forget' && { first: wish }) }
+  if (forget) return { kind: 'change', forget }
+  return { kind: has('find') ? 'find' : has('thanks') ? 'thanks' : 'other' }
+}
+
+type Part = ReturnType<typeof partOf>
+
+function partOf(sentence: string) {
+  const told = sentence.replace(LEAD_IN, '')
+  const said = told
+    .replace(SPOKEN_TO, '')
+    .replace(LEAD_IN, '')
+    .replace(/^(?:can|could|will|would) you (?:please )?(?=remember|forget)/i, '')
+  const keep = KEEP.exec(said)?.[1]
+  const forget = FORGET.exec(said)?.[1]
+  if (KEEP_THAT.test(said)) return { kind: 'keep', words: '' }
+  if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) return { kind: 'keep', words: keep }
+  if (forget) return { kind: 'forget', words: withoutStop(forget) || 'that' }
+  const isFact = ABOUT_THE_PERSON.test(said) && !TALK.test(said)
+  const kind =
+    told === '' ? 'greeting' : POLITE.test(told) ? 'thanks' : ASKS.test(said) ? 'find' : isFact ? 'fact' : 'other'
+  return { kind, words: sentence }
 }
 
 const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
 
-const VERB = /\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|lives?|works?)\b|[’'](?:m|re|ve)\b/i
+/** Lines without a stop get a comma. */
+const inOneLine = (parts: string[]) =>
+  withoutStop(
+    parts
+      .map(part => part.trim().replace(/^[-*•]\s+/, ''))
+      .join('\n')
+      .trim()
+      .replace(/(?<=[\p{L}\p{N}])\n/gu, ', ')
+      .replace(/\s+/g, ' '),
+  )
 
-/** "My name is Jonas and I live in Graz" tells two things, "My wife and I are vegetarians" one. */
-function factsIn(text: string): string[] {
-  const facts: string[] = []
-  for (const part of text.split(/,? and (?:that )?(?=(?:i|we|my|our)\b)/i)) {
-    const fact = withoutStop(part)
-      .replace(/^[-*•]\s+/, '')
-      .replace(/\s+/g, ' ')
-    const before = facts.at(-1)
-    const isWhole = VERB.test(fact) && !/\b(?:too|either|as well)$/i.test(fact)
-    if (before && !(isWhole && VERB.test(before))) facts.push(`${facts.pop()} and ${fact}`)
-    else if (/[\p{L}\p{N}]/u.test(fact)) facts.push(fact)
-  }
-  return facts
-}
+const factsIn = (text: string) => text.split('\n').flatMap(line => (/^- \S/.test(line) ? [line.slice(2)] : []))
 
-/** What a person mostly has one of: a correction takes the place of the old. */
+/** What a person mostly has one of: with a second one they are asked whether the first may go. */
 const ONE_OF =
-  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b(?! not\b)/i
-/** Some words, and what is said of somebody in further sentences. */
-const SHORTLY_SAID = /^(?:\s*[^\s.,]+){1,3}((?:\. (?:s?he|they|his|her|their)\b.*)?)$/i
-/** Of other things both stay: "My son is ill" doesn't correct "My son is allergic to nuts". */
-const BEGINNING = /^.*?\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|works?|(?<=i[’'])m)\b/i
+  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b/i
 
-const beginningOf = (fact: string, corrects: boolean) =>
-  (ONE_OF.exec(fact) ?? (corrects ? BEGINNING.exec(fact) : null))?.[0].toLowerCase().replace('now ', '')
+/** Then it stays, and the person isn't asked. */
+const TELLS_MORE = /[.,;!?] |\b(?:and|but|with)\b/i
+
+const beginningOf = (fact: string) => ONE_OF.exec(fact.replace(LEAD_IN, ''))?.[0].toLowerCase().replace('now ', '')
+
+const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
+
+/** The text of the file after the change, and what to say about it. */
+export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string): { file: string; reply: string } {
+  const replies: string[] = []
+  const gone = factsIn(file).filter(fact => agreed.includes(fact) || plain(fact) === plain(forget))
+  const lines = file
+    .trimEnd()
+    .split('\n')
+    .filter(line => !gone.some(fact => line === `- ${fact}`))
+  const known = factsIn(lines.join('\n'))
+  const perhaps = new Set<string>()
+
+  if (gone.length > 0) replies.push(`I’ve forgotten ${gone.map(fact => `“${fact}”`).join(' and ')}.`)
+  else if (forget && isVague(forget)) replies.push('Tell me what it is about, and I’ll forget it.')
+  else if (forget || agreed.length > 0) {
+    for (const fact of factsAbout(forget, known)) perhaps.add(fact)
+    if (perhaps.size === 0) replies.push('I found nothing about that in my memory.')
+  }
+  const isNews = keep && !known.some(fact => plain(fact) === plain(keep))
+  if (isNews) {
+    const beginning = beginningOf(keep)
+    const isAlike = (fact: string) => beginningOf(fact) === beginning && !TELLS_MORE.test(fact.replace(LEAD_IN, ''))
+    if (beginning) for (const fact of known.filter(isAlike)) perhaps.add(fact)
+    lines.push(...(lines.at(-1) === '---' ? [''] : []), `- ${keep}`)
+    replies.push('I’ll remember that. It’s in my memory now.')
+  } else if (keep) replies.push('I know that already.')
+  if (perhaps.size > 0) {
+    const list = [...perhaps].map(fact => `- ${fact}`).join('\n')
+    const one = perhaps.size > 1 ? ' For one of them, say “Forget” and its words.' : ''
+    replies.push(`I ${keep ? 'also ' : ''}have this:\n\n${list}\n\n${MAY_I} Then say “Yes”.${one}`)
+  }
+  return { file: isNews || gone.length > 0 ? `${lines.join('\n')}\n` : file, reply: replies.join(' ') }
+}
 
 const inWords = (text: string) => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ')
 
-/** The text of the file with the facts after the wish, and what to say about it. */
-export function fulfil(
-  wish: Extract<Wish, { kind: 'keep' | 'forget' }>,
-  file: string,
-): { file: string; reply: string } {
-  if (wish.kind === 'keep' && wish.first) {
-    const first = fulfil(wish.first, file)
-    const then = fulfil({ ...wish, first: undefined }, first.file)
-    return { file: then.file, reply: `${first.reply} ${then.reply}` }
-  }
-  const lines = file.split('\n')
-  const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
-  if (wish.kind === 'forget') {
-    if (isVague(wish.about)) return { file, reply: 'Tell me what it is about, and I’ll forget it.' }
-    const words = new WordWeights(wordsOf(wish.about))
-    const near = known().filter(({ line }) => words.find(line).some(({ share }) => share === 1))
-    if (near.length === 0) return { file, reply: 'I found nothing about that in my memory.' }
-    // "My birthday" isn't "my sister's birthday": only what has these very words is forgotten unasked.
-    const about = inWords(wish.about.replace(/^(?:the|an?)\b/i, ''))
-    const meant = near.filter(({ line }) => inWords(line).includes(about))
-    const same = meant.filter(({ line }) => inWords(line) === about)
-    const found = same.length > 0 && !wish.isAll ? same : meant
-    if (found.length === 0 || (found !== same && found.length > 1 && !wish.isAll)) {
-      const perhaps = found.length > 0 ? found : closestLines(near, wish.about).slice(0, 3)
-      const which = perhaps.map(({ line }) => `“${line}”`).join(' or ')
-      return { file, reply: `I’ve forgotten nothing yet. Do you mean ${which}? Then say “Forget” and those words.` }
-    }
-    const left = lines.filter((_, at) => !found.some(fact => fact.at === at))
-    return { file: left.join('\n'), reply: `I’ve forgotten ${found.map(({ line }) => `“${line}”`).join(' and ')}.` }
-  }
-  const replaced: string[] = []
-  const alsoKnown: string[] = []
-  let isNew = false
-  for (const fact of wish.facts) {
-    if (known().some(({ line }) => line.toLowerCase() === fact.toLowerCase())) continue
-    const beginning = beginningOf(fact, wish.corrects)
-    const alike = known().filter(({ line }) => beginning && beginningOf(line, wish.corrects) === beginning)
-    // "I am" begins much. What is corrected has more in common with it, or was said last.
-    const [old = alike.at(-1)] = closestLines(alike.toReversed(), fact)
-    isNew = true
-    const isCorrected = ONE_OF.test(fact) && (wish.corrects || /\bnow\b|, not\b/i.test(fact))
-    // "… is called Ana. She is allergic to nuts" says more than what is corrected.
-    const more = isCorrected && old ? SHORTLY_SAID.exec(old.line.replace(ONE_OF, ''))?.[1] : undefined
-    if (old && more !== undefined) {
-      lines[old.at] = `- ${fact}${more}`
-      replaced.push(`“${old.line}”`)
-    } else {
-      if (old) alsoKnown.push(`“${old.line}”`)
-      while (lines.at(-1) === '') lines.pop()
-      if (lines.at(-1) === '---') lines.push('')
-      lines.push(`- ${fact}`, '')
-    }
-  }
-  if (!isNew) return { file, reply: 'I know that already.' }
-  const before = replaced.length > 0 ? ` Before, I had ${replaced.join(' and ')}.` : ''
-  const also =
-    alsoKnown.length > 0 ? ` I still have ${alsoKnown.join(' and ')}, too. If that’s wrong, tell me to forget it.` : ''
-  return { file: lines.join('\n'), reply: `I’ll remember that. It’s in my memory now.${before}${also}` }
+/** Those with these very words, or else what comes closest: "my birthday" isn't "my sister's birthday". */
+function factsAbout(about: string, known: string[]): string[] {
+  const phrase = inWords(about.replace(/^.*\babout\b|^(?:the|an?)\b/i, ''))
+  const words = new WordWeights(wordsOf(about))
+  const near = known.filter(line => words.find(line).some(({ share }) => share === 1))
+  const same = near.filter(line => inWords(line).includes(phrase))
+  return same.length > 0
+    ? same
+    : closestLines(
+        near.map(line => ({ line })),
+        about,
+      ).map(({ line }) => line)
 }
