@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { followComputersZone } from '../../../ground/computers-zone.ts'
 import { messageOf } from '../../../ground/message-of.ts'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
+import { FROM_SCHEDULE, MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
 import type { Connection } from '../audience.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
@@ -219,7 +219,7 @@ export class Scheduler {
   /** `due` is when it should have come; by hand it comes whenever. */
   private async fire(task: Task, due?: number): Promise<void> {
     const ts = Date.now()
-    const otid = `schedule-${randomUUID()}`
+    const otid = `${FROM_SCHEDULE}${randomUUID()}`
     this.fired.add(otid)
     await this.file.change(({ tasks, open_runs }) => {
       const kept = taskOf(tasks, task.id)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { StoredMessage } from '../../store/store.ts'
+import type { StoredMessage, UserMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS } from '../../tools/memory.ts'
 import type { ModelRequest } from '../model.ts'
 import { builtInModel } from './built-in.ts'
@@ -18,9 +18,20 @@ test('what was told in other words is shown all the same', async () => {
   expect(answer).toBe('Nothing in my memory has these words. You told me: “I’m Sarah”.')
 })
 
-async function answerTo(question: string, ...found: string[]) {
+test.each([
+  ['Please remind me to take my pills.', 'A reminder: “take my pills”.'],
+  ['My plants need water!', 'A reminder: “My plants need water!”.'],
+  ['What is on my list?', 'I found nothing'],
+])('the schedule “%s” has it say “%s”', async (prompt, said) => {
+  expect(await answerTo({ content: prompt, otid: 'schedule-1' }, '', '')).toContain(said)
+})
+
+async function answerTo(question: string | Partial<UserMessage>, ...found: string[]) {
   const results = found.map(text => ({ role: 'toolResult', content: [{ type: 'text', text }] }))
-  const messages = [{ role: 'user', content: question }, ...results] as StoredMessage[]
+  const messages = [
+    { role: 'user', ...(typeof question === 'string' ? { content: question } : question) },
+    ...results,
+  ] as StoredMessage[]
   const request = { system: '', messages, tools: [{ name: 'Memory' }] } as ModelRequest
   let answer = ''
   for await (const event of builtInModel({} as never, {}).answer(request))
