@@ -1,3 +1,4 @@
+import type { PictureType } from '../../ground/picture-type.ts'
 import type { RefusalReason } from '../refusal.ts'
 import type { ReasoningEffort } from './agents.ts'
 
@@ -120,7 +121,7 @@ export interface NotSubmittedReply {
 }
 
 export type Attachment =
-  | { kind: 'image'; name: string; mediaType: string; data: string }
+  | { kind: 'image'; name: string; mediaType: PictureType; data: string }
   | { kind: 'pdf'; name: string; data: string }
   | { kind: 'text'; name: string; text: string }
 

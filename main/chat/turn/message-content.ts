@@ -1,10 +1,10 @@
 // What a message says to the companion. The window reads the same markup back to show the attachments.
 import type { MessageContent } from '#letta-client'
 import { messageText } from '../../../bridge/chat/message-markup.ts'
-import type { Attachment } from '../../../bridge/records/chat.ts'
+import type { ReadAttachment } from './pdf-text.ts'
 
 /** A text, or with pictures a list of parts; PDFs were turned into text before (`resolvePdfs`). */
-export function messageContent(text: string, attachments: readonly Attachment[]): MessageContent {
+export function messageContent(text: string, attachments: readonly ReadAttachment[]): MessageContent {
   const whole = messageText(text, attachments)
   const images = attachments.filter(attachment => attachment.kind === 'image')
   if (images.length === 0) return whole

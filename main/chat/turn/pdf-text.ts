@@ -5,7 +5,8 @@ import { pdfText } from '../../../ground/pdf-text.ts'
 const MOST = { pages: 300, characters: 200_000 }
 
 type PdfAttachment = Extract<Attachment, { kind: 'pdf' }>
-export type ReadAttachment = Exclude<Attachment, PdfAttachment>
+/** What a message can carry. */
+export type ReadAttachment = Extract<Attachment, { kind: 'image' | 'text' }>
 
 /** Sent again, the message would fail again: the person has to take the file out. */
 class UnreadableAttachment extends Refusal {

@@ -81,7 +81,7 @@ test.each<[string, ShownUserRow, string]>([
 })
 
 test('pictures that go out are shown once, and the frames of a GIF never', async () => {
-  const image = (name: string) => ({ kind: 'image' as const, name, mediaType: 'image/png', data: 'AAAA' })
+  const image = (name: string) => ({ kind: 'image' as const, name, mediaType: 'image/png' as const, data: 'AAAA' })
   const gif = '<sent-gif title="Cat" url="https://example.org/a.gif" />'
   const sent = [image('sea.png'), image(GIF_FRAMES_NAME)]
   const { text } = await show(user(messageText(gif, sent), { images: sent }))

@@ -18,9 +18,9 @@ export async function base64Of(file: Blob): Promise<string> {
 }
 
 /** `type` is the one that its bytes have. */
-export async function shrinkImage(file: File, type: PictureType): Promise<{ mediaType: string; data: string }> {
+export async function shrinkImage(file: File, type: PictureType): Promise<{ mediaType: PictureType; data: string }> {
   const small = type === 'image/gif' || file.size < IMAGE_SHRINK_FROM_BYTES ? undefined : await smaller(file)
-  return { mediaType: small?.type ?? type, data: await base64Of(small ?? file) }
+  return { mediaType: small ? 'image/jpeg' : type, data: await base64Of(small ?? file) }
 }
 
 /** Nothing when the picture is best sent as it is, or can't be drawn. */

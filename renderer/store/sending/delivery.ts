@@ -20,7 +20,11 @@ export interface Address {
 export const followsOwner = ({ chats }: AppState, conversationId: string | null) =>
   conversationId !== null && chats[conversationId]?.execution?.followsOwner === true
 
-export function sendInput(state: AppState, { agentId, conversationId }: Address, message: QueuedMessage) {
+export function sendInput(
+  state: AppState,
+  { agentId, conversationId }: Address,
+  message: QueuedMessage,
+): SendMessageInput {
   const follows = followsOwner(state, conversationId)
   const listed = state.conversations.find(({ id }) => id === conversationId)
   const { id: otid, text, attachments, cwd, model, reasoningEffort } = message
@@ -37,7 +41,7 @@ export function sendInput(state: AppState, { agentId, conversationId }: Address,
     ...(newModel && { model }),
     ...(newEffort && { reasoningEffort }),
     ...(attachments.length > 0 && { attachments }),
-  } as SendMessageInput
+  }
 }
 
 /** The message as the transcript shows it until it is told of the real one. */
