@@ -80,8 +80,8 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
   else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
   else if (wish.kind === 'secret') yield* speak(NO_PASSWORDS)
-  else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
   else if (asksToForget(before)) yield* speak('I’ve forgotten nothing.')
+  else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
   else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
 }
 
@@ -123,8 +123,8 @@ function listed(files: ToolResultMessage): string {
   return `I looked through my memory. It can be read, and these files are in it:\n\n${plainText(files)}`
 }
 
-/** "What is my name?", but not "How do I cook rice?" */
-const ABOUT_THEM = /^(?!how (?:do|can|should)\b).*\b(?:my|our|i told|(?:am|are|do|did|have|was|were) (?:i|we))\b/i
+/** "What is my name?", but neither "How do I cook rice?" nor "What should I wear?" */
+const ABOUT_THEM = /^(?!how do\b)(?!.*\b(?:can|could|should|would)\b).*\b(?:i|my|we|our)\b/i
 
 /** "I’m Sarah" tells a name without that word: when it finds nothing about the person, it shows all that it has. */
 function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown: boolean): Generator<ModelEvent> {

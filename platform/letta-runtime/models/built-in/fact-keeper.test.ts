@@ -57,7 +57,7 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   expect(say('Forget about my dog')).toContain('\n- My dog is called Rex\n\nShall I forget all of it?')
   expect(wishIn('ok', reply).kind).toBe('other')
   expect(wishIn('Yes, but only the first', reply).kind).toBe('other')
-  expect(say('Yes, please!')).toBe('I’ve forgotten “My dog is called Rex”.')
+  expect(say('Yes, forget it please!')).toBe('I’ve forgotten “My dog is called Rex”.')
   say('I live in Graz')
   expect(say('I live in Linz, not Graz')).toContain('also have this:\n\n- I live in Graz\n')
   say('Yes')

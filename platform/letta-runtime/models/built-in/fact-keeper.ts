@@ -24,7 +24,7 @@ const KEEP =
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
 const ASKS =
-  /\?$|^(?:who|what|where|when(?!.*,)|which|how|why|tell me|show me)\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
+  /\?$|^(?:who|what|where|when(?!.*,)|which|how|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
 const ABOUT_THE_PERSON = /^(?:i|im|ive|we|my|our)\b/i
 /** "I think", "I want to" and the like are talk. */
 const TALK =
@@ -37,7 +37,7 @@ const POLITE =
   /^(?:(?:great|perfect)\W*$|(?:thanks|thank you|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b(?!.*\b(?:i|my|is|are)\b))/i
 const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
 /** "Ok" may only mean that the answer was read. */
-const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget (?:it|them|all)))*\W*$/i
+const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget|delete|it|that|this|them|all|of))*\W*$/i
 const MAY_I = 'Shall I forget all of it?'
 
 export const asksToForget = (answer: string) => answer.includes(MAY_I)
