@@ -127,8 +127,8 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
     return page.evaluate(() => document.body.dataset.copied)
   }
   await said('Birthdays:').click({ clickCount: 3 })
-  // In a letter it gets the letter's look.
-  expect(await copied()).toBe('<p dir="auto">Birthdays:</p>')
+  // In a letter it gets the letter's look, and stays in the middle of a sentence.
+  expect(await copied()).toBe('Birthdays:')
   await field.fill('')
   await page.keyboard.press('Control+v')
   await expect.poll(async () => (await field.inputValue()).trim()).toBe('Birthdays:')
@@ -137,6 +137,9 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await replied()
   await said('Ferry').dblclick({ position: { x: 8, y: 12 } })
   expect(await copied()).toBe('Ferry')
+  // What the person typed keeps its lines there.
+  await page.getByText('What do you see?').evaluate(own => getSelection()!.selectAllChildren(own))
+  expect(await copied()).toContain('What do you see?<br>!stream')
 
   await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
   // With little room the question scrolls, and nothing around it.

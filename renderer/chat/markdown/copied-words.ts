@@ -17,15 +17,22 @@ export function copyWords(event: ClipboardEvent) {
 
   const copy = document.createElement('div')
   copy.append(range.cloneContents())
-  // A row is nothing without its table. But what is chosen within an item or a cell goes into a sentence.
+  // A row is nothing without its table. But what is chosen within one block of words goes into a sentence: with its paragraph,
+  // a letter's line would end behind it.
   let around = parentOf(within)
-  while (around !== page && !around.matches('li, td, th')) {
+  while (around !== page && !around.matches('[dir=auto]')) {
     const whole = around.cloneNode() as Element
     whole.append(...copy.childNodes)
     copy.append(whole)
     around = around.parentElement!
   }
-  for (const lines of copy.querySelectorAll<HTMLElement>('.whitespace-pre-wrap')) lines.style.whiteSpace = 'pre-wrap'
+  const typed = [...copy.querySelectorAll<HTMLElement>('.whitespace-pre-wrap')]
+  if (around.matches('.whitespace-pre-wrap')) typed.push(copy)
+  for (const lines of typed) {
+    lines.style.whiteSpace = 'pre-wrap'
+    // Few letters know that style.
+    lines.innerHTML = lines.innerHTML.replaceAll('\n', '<br>')
+  }
   for (const unchosen of copy.querySelectorAll('.select-none')) unchosen.remove()
   // Out of sight they have no words.
   for (const stretch of copy.querySelectorAll('[data-stretch]')) stretch.removeAttribute('class')
