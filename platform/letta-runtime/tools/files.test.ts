@@ -216,6 +216,7 @@ test('a PDF or a letter from Word isn’t replaced by plain text, and a program 
   await run('Read', { file_path: 'letter.docx' })
   await expect(run('Write', { file_path: 'letter.docx', content: 'Dear' })).rejects.toThrow('Write to another file')
   expect(readFileSync(join(cwd, 'letter.docx'), 'utf8')).toBe(letter)
+  await expect(run('Write', { file_path: 'new.docx', content: 'Dear' })).rejects.toThrow('as .docx')
   expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')
   await expect(run('Write', { file_path: 'bill.pdf', content: '43 euros' })).rejects.toThrow('Write to another file')
   const edit = { file_path: 'bill.pdf', old_string: '42', new_string: '4300' }

@@ -96,6 +96,13 @@ function refuseDocument(path: string, bytes: Buffer): void {
   if (kind) throw new Error(`${path} is ${kind}, and no text. Write to another file, or use a command.`)
 }
 
+/** Small models save a “Word file” so, and say that it's done. */
+function refuseDocumentName(path: string): void {
+  const [ending] = /\.(?:pdf|docx|xlsx|pptx|od[tsp])$/i.exec(path) ?? []
+  if (ending)
+    throw new Error(`No program would open plain text as ${ending}. Make it by a command, or write a text file.`)
+}
+
 async function textOfPdf(path: string, file: FileHandle, { size }: FileMark, signal: AbortSignal): Promise<string> {
   if (size > LARGEST) throw new Error(`${path} is a PDF of ${inWords(size)}, which is too large.`)
   const read = await inThread<PdfText>('read-pdf', await file.readFile(), signal)
@@ -147,7 +154,10 @@ const write: Tool = {
       throw new Error(`The working folder ${context.cwd} is missing.`)
     const before = (await markOfFile(path)) && (await readWhole(path))
     const given = text(input, 'content')
-    if (before && !given.startsWith('%PDF-')) refuseDocument(path, before.bytes)
+    if (!given.startsWith('%PDF-')) {
+      if (before) refuseDocument(path, before.bytes)
+      else refuseDocumentName(path)
+    }
     if (before) refuseUnseen(path, before, context, true)
     else refuseUnheld(path, context)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
