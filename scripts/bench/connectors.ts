@@ -15,6 +15,7 @@ import { ScriptedKeyring } from '../../main/settings/fixture/keyring.ts'
 import { openSettings } from '../../main/settings/settings-store.ts'
 import { systemClock } from '../../main/system/clock.ts'
 import { createObsidianTools } from '../../main/tools/vault/obsidian-tools.ts'
+import { SeenNotes } from '../../main/tools/vault/seen-notes.ts'
 import type { Figure, Measure } from '../bench.ts'
 import { askInWindow } from './answer.ts'
 import { median } from './opening.ts'
@@ -132,7 +133,7 @@ async function vaultSearch(vault: string): Promise<Figure[]> {
     const text = `Day ${note}: a few words about the weather, the ${note % 7 ? 'kitchen' : 'garden'} and the plan.\n`
     writeFileSync(join(folder, `Note ${note}.md`), text.repeat(30))
   }
-  const search = createObsidianTools(() => vault)[0]!
+  const search = createObsidianTools(() => vault, new SeenNotes())[0]!
   const held = { searching: 0, reading: 0 }
   const watched = (which: keyof typeof held, work: () => Promise<unknown>) => async () => {
     const delay = monitorEventLoopDelay({ resolution: 1 })

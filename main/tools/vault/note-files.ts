@@ -23,11 +23,11 @@ async function locate(vault: string, path: string): Promise<{ full: string; foun
   return { full, found }
 }
 
-export async function readNote(vault: string, path: string, seen?: SeenNotes): Promise<string> {
+export async function readNote(vault: string, path: string, seen: SeenNotes): Promise<string> {
   const { full, found } = await locate(vault, path)
   if (!found) throw new Error(`There's no note called ${path}.`)
   const text = await textOf(full)
-  seen?.saw(full, text)
+  seen.saw(full, text)
   return text
 }
 
@@ -45,7 +45,7 @@ interface NoteWrite {
   mode: string
 }
 
-export async function writeNote(vault: string, { path, content, mode }: NoteWrite, seen?: SeenNotes): Promise<string> {
+export async function writeNote(vault: string, { path, content, mode }: NoteWrite, seen: SeenNotes): Promise<string> {
   const { full, found } = await locate(vault, path)
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
@@ -57,22 +57,22 @@ export async function writeNote(vault: string, { path, content, mode }: NoteWrit
   if (found && mode === 'replace') {
     // A rename wouldn't ask whether the note may be written.
     await access(full, constants.W_OK)
-    if (seen && !seen.knows(full, await textOf(full)))
+    if (!seen.knows(full, await textOf(full)))
       throw new Error(
         `You don't have ${path} before you as it is now, so nothing was replaced. Read it first, and keep what the user has written there.`,
       )
     writeFileAtomically(full, content, { mode: found.mode })
-    seen?.saw(full, content)
+    seen.saw(full, content)
     return `Replaced ${shown}.`
   }
   if (!found && (await created(full, content))) {
-    seen?.saw(full, content)
+    seen.saw(full, content)
     return `Created ${shown}.`
   }
   if (mode !== 'append') throw new Error(taken)
-  const before = seen && (await textOf(full).catch(() => undefined))
+  const before = await textOf(full).catch(() => undefined)
   const added = await append(full, content)
-  if (before !== undefined && seen?.knows(full, before)) seen.saw(full, before + added)
+  if (before !== undefined && seen.knows(full, before)) seen.saw(full, before + added)
   return `Added to ${shown}.`
 }
 

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { liveIn } from '../../schedules/calendar.fixture.ts'
 import { mediaFolder } from '../media-folder.fixture.ts'
 import { createObsidianTools } from './obsidian-tools.ts'
+import { SeenNotes } from './seen-notes.ts'
 
 vi.mock('node:fs', { spy: true })
 
@@ -17,7 +18,7 @@ function vaultWith(notes: Record<string, string>) {
     fs.mkdirSync(dirname(join(vault, path)), { recursive: true })
     fs.writeFileSync(join(vault, path), text)
   }
-  const tools = createObsidianTools(() => vault)
+  const tools = createObsidianTools(() => vault, new SeenNotes())
   /** Gives the result's text, after "!" for a failure. */
   async function use(what: string, args?: Record<string, unknown>): Promise<string> {
     const { content, isError } = await tools.find(({ name }) => name === `obsidian_${what}`)!.execute('call', args)

@@ -19,8 +19,8 @@ const allRequired = (properties: Record<string, object>) => ({
   required: Object.keys(properties),
 })
 
-/** With `seen`, a note is replaced only by who knows it as it is. */
-export function createObsidianTools(readVault: () => string, seen?: SeenNotes): AgentTool[] {
+/** `seen`: a note is replaced only by who knows it as it is. */
+export function createObsidianTools(readVault: () => string, seen: SeenNotes): AgentTool[] {
   const inVault = (work: (vault: string, args: Record<string, unknown>, signal?: AbortSignal) => Promise<string>) =>
     answered(async (args, signal) => {
       const vault = readVault()
