@@ -1,6 +1,6 @@
 // The usage and the resets of a person's ChatGPT plan, asked of ChatGPT each time. What it doesn't say stays unknown.
 
-import { isRecord } from '../../../../ground/is-record.ts'
+import { fieldsOf, isRecord } from '../../../../ground/is-record.ts'
 import { failureText } from '../../system/failure-text.ts'
 import { explanation, sentence } from '../asking/explanation.ts'
 import type { Connections, PlanCredential } from '../connections/connections.ts'
@@ -16,7 +16,6 @@ const READ_LIMIT_MS = 10_000
 const FAILURE_CODES: Record<number, string> = { 401: 'unauthorized', 403: 'forbidden', 429: 'rate_limited' }
 
 type Fields = Record<string, unknown>
-const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
 const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : null)
 const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
 
