@@ -1,10 +1,10 @@
 // What a companion can look up beside its own notes: imported conversations, and attached repositories. Either may be
 // far too large to be held at once.
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
 import { comparable, matchFor, rootOf, wordsOf } from '../../../ground/search-words.ts'
-import { isImported, isWritten, memoryPaths, toldOf } from '../store/memory/memory-files.ts'
+import { frontMatter, isImported, isWritten, memoryPaths, toldOf } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { closestLines, type PlacedLine, partAround, writtenLines } from './closest-lines.ts'
@@ -82,5 +82,10 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
 async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {
   const text = (await readFile(file, 'utf8').catch(nullWhenMissing)) ?? ''
   if (!pattern.test(comparable(text))) return []
-  return writtenLines(path, toldOf(text)).filter(({ line }) => pattern.test(comparable(line)))
+  const front = frontMatter(text)
+  // Of an imported conversation both tell when it was.
+  const about = `${dirname(path)}\n${front?.fields.description ?? ''}`
+  return writtenLines(path, toldOf(text, front))
+    .filter(({ line }) => pattern.test(comparable(line)))
+    .map(line => ({ ...line, about }))
 }

@@ -78,6 +78,12 @@ test('an imported history is found when it is asked for, and crowds out none of 
 
   put('history/claude-undated/leo.md', 'Leo’s E-Mail: leo@example.com')
   expect(await look({ query: 'email' })).toContain('leo@example.com')
+  for (const [month, name] of ['March', 'April', 'May'].entries()) {
+    const front = `---\nname: oats\ndescription: ChatGPT conversation from 5 ${name} 2023\n---`
+    put(`history/chatgpt-2023-0${month + 3}/05-oats.md`, `${front}\n\n${'Oats for breakfast.\n\n'.repeat(21)}`)
+  }
+  for (const query of ['oats 2023-05', 'What did I say about oats in May 2023?'])
+    expect(await look({ query })).toMatch(/^history\/chatgpt-2023-05\/05-oats\.md:\d+: Oats/)
   put('history/claude-undated/trip.md', '去年、東京に行きました。')
   expect(await look({ query: '東京' })).toBe('history/claude-undated/trip.md:1: 去年、東京に行きました。')
 })
