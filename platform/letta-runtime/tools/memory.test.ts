@@ -118,7 +118,9 @@ test('a note is found by its name, its headings and the words of a question', as
   put('garten.md', 'Der Zahnarzttermin ist am Dienstag.')
   for (const query of ['Suppe', 'Welche Suppen kennst du?'])
     expect(await look({ query })).toBe(`${IN_LONGER_WORDS}\nrezepte/linsensuppe.md:1: Mit Essig.`)
-  expect(await look({ query: 'Wann muss ich zum Zahnarzt?' })).toContain('\ngarten.md:1: ')
+  put('geld.md', 'Ein Termin beim Steuerberater.')
+  for (const query of ['Wann muss ich zum Zahnarzt?', 'Zahnarzt Termin'])
+    expect(await look({ query })).toContain('\ngarten.md:1: ')
   // What only looks alike comes last, and of years of chats not at all.
   put('history/claude-undated/flat.md', 'The rent is 800.\nAmerica is far.')
   expect(await look({ query: 'Who is Eric?' })).toBe('Nothing in the memory speaks of that.')

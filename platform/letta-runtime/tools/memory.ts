@@ -7,7 +7,7 @@ import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
-import { comparable, wordsOf } from '../../../ground/search-words.ts'
+import { comparable, WordWeights, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -111,19 +111,25 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
   ]
   const archived = await searchArchives(memory, query, signal)
-  return found.length > 0 ? [...found, ...archived] : [...archived, ...withinWords(lines, query)]
+  return [...found, ...archived, ...withinWords(lines, new Set(own), query)]
 }
 
 const asHit = ({ place, line, heading }: NoteLine) => `${place}: ${line}${heading && ` (under “${heading}”)`}`
 
 /** Some languages write several words as one: a "Suppe" may stand there as "Linsensuppe" alone. */
-function withinWords(lines: NoteLine[], query: string): string[] {
+function withinWords(lines: NoteLine[], shown: Set<NoteLine>, query: string): string[] {
   const long = wordsOf(query).filter(word => /^\p{L}{4,}$/u.test(word))
+  const words = new WordWeights(long)
+  const met = new Set(lines.flatMap(({ line, about }) => words.find(`${line}\n${about}`).map(({ word }) => word)))
+  const missing = long.filter((_, index) => !met.has(index))
+  if (missing.length === 0) return []
   // Of "Suppen", what a "Linsensuppe" has too.
-  const parts = long.map(word => (word.length > 5 ? word.slice(0, -1) : word))
-  const found = lines.filter(({ line, about }) => {
-    const plain = comparable(`${line}\n${about}`)
-    return parts.some(part => plain.includes(part))
+  const parts = missing.map(word => (word.length > 5 ? word.slice(0, -1) : word))
+  const found = lines.filter((one, index) => {
+    // Of a long note with such a name or heading the first line does.
+    const isFirst = one.about !== lines[index - 1]?.about
+    const plain = comparable(isFirst ? `${one.line}\n${one.about}` : one.line)
+    return !shown.has(one) && parts.some(part => plain.includes(part))
   })
   return found.length > 0 ? [IN_LONGER_WORDS, ...found.slice(0, MOST_LINES).map(asHit)] : []
 }
