@@ -113,7 +113,12 @@ function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Gener
   const old = plainText(look).startsWith(noSuchFile(FACTS)) ? NEW_FILE : plainText(look)
   const { file, reply } = fulfil(change, old)
   if (write || file === old) yield* speak(reply)
-  else yield callTo('memory_rethink', { path: FACTS, content: file, reason: 'I was asked to' })
+  else
+    yield callTo('memory_rethink', {
+      path: FACTS,
+      content: file,
+      reason: `I was asked to ${change.keep ? 'keep' : 'forget'} this`,
+    })
 }
 
 const failed = (result: ToolResultMessage) => `That didn’t work: ${plainText(result)}`
