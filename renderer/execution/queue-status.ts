@@ -1,3 +1,4 @@
+import { hasDestinations } from '../store/sending/queue-holds.ts'
 import type { ChatState, QueuePauseReason } from '../store/state.ts'
 
 const PAUSED: Record<QueuePauseReason, string> = {
@@ -24,11 +25,8 @@ export function queueStatusLabel(chat: Queue, connected: boolean, recovering = f
   if (queuePauseReason) return PAUSED[queuePauseReason]
   if (chat.moveSending && !running) return 'Sends when the chosen place is ready.'
   if (execution?.pendingDelivery) return 'Waiting for delivery confirmation.'
-  if (execution?.requiresDestination) {
-    // Without a network there is nothing to choose from, and it goes by itself once there is one.
-    const hasChoice = execution.canMoveExecution || execution.canFollowCurrentOwner
-    return hasChoice ? 'Choose where to run before this can send.' : TRIES_AGAIN
-  }
+  if (execution?.requiresDestination)
+    return hasDestinations(chat) ? 'Choose where to run before this can send.' : TRIES_AGAIN
   if (execution?.status === 'blocked') return 'Waiting for execution to become available.'
   if (!running && queue[0]?.refusal) return TRIES_AGAIN
   return 'Sends when the agent finishes'

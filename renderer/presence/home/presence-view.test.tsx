@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
-import { type Replies, sampleChat } from '../../store/fixture/bridge.ts'
+import { type Replies, sampleChat, sampleExecution } from '../../store/fixture/bridge.ts'
 import { type ChatState, EMPTY_CHAT } from '../../store/state.ts'
 import { after, button, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { connectedTo, inOctober, sampleOccurrence, sampleSchedule } from '../presence.fixture.ts'
@@ -139,9 +139,15 @@ test('it shows what needs the person, and what was last said', async () => {
       request: { requestId: 'r', toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] },
     })
     const held: ChatState = { ...EMPTY_CHAT, queue: [message], queuePauseReason: 'offline' }
+    // It goes by itself once there is a network.
+    const offline = {
+      ...EMPTY_CHAT,
+      queue: [message],
+      execution: sampleExecution('Boiler', { requiresDestination: true, canMoveExecution: false }),
+    }
     const { chats } = get()
     store.setState({
-      chats: { ...chats, 'new:anna': held, 'main:anna': held },
+      chats: { ...chats, 'new:anna': held, 'main:anna': held, Boiler: offline },
       unread: { Bot: 'replied', 'of another companion': 'replied' },
     })
   })

@@ -18,6 +18,10 @@ const isUnsettled = ({ execution, executionSaving, moveSending }: ChatState) =>
 
 const needsDestination = ({ execution }: ChatState) => execution?.requiresDestination === true
 
+/** Without a network there is none to choose, and it is settled by itself once there is one. */
+export const hasDestinations = ({ execution }: Pick<ChatState, 'execution'>) =>
+  execution?.canMoveExecution === true || execution?.canFollowCurrentOwner === true
+
 /** Nothing can go out for now, whatever the person says. */
 export const waitsOnExecution = (chat: ChatState) => isUnsettled(chat) || needsDestination(chat)
 
@@ -33,7 +37,8 @@ export const hasUnconfirmed = ({ queue }: ChatState) => queue.some(message => me
 /** It waits for an answer, or holds messages that go out only at the person's word. */
 export function waitsForPerson(chat: ChatState | undefined): boolean {
   if (!chat) return false
-  const isHeld = chat.queuePauseReason !== null || needsDestination(chat) || hasUnconfirmed(chat)
+  const asksForPlace = needsDestination(chat) && hasDestinations(chat)
+  const isHeld = chat.queuePauseReason !== null || asksForPlace || hasUnconfirmed(chat)
   return chat.approvals.length > 0 || (!chat.running && chat.queue.length > 0 && isHeld)
 }
 
