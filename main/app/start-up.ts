@@ -126,6 +126,7 @@ function stepsOf(application: Application) {
       }),
     // The window comes first: this takes its time.
     certificates: trustSystemCertificates,
+    'certificates for git': system.haveGitTrustCertificates,
     'activation of the application': () => app.on('activate', () => window.exists || createWindow(application)),
   }
 }

@@ -5,6 +5,8 @@ import { app } from 'electron'
 import { runtimeFolder } from '../runtime/runtime-folder.ts'
 import { pathEntries } from '../runtime/search-path.ts'
 import { systemClock } from '../system/clock.ts'
+import { haveGitTrustTheSame } from '../system/system-certificates.ts'
+import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'
 import { removeInstallerLeftovers } from './installer-leftovers.ts'
 import { inheritShellPath } from './shell-path.ts'
@@ -30,6 +32,10 @@ export function systemSteps({ installedAt }: Pick<Application, 'installedAt'>, p
     /** Windows looks for a program first in the folder that it is to run in, where a `git.exe` may be anybody's. */
     findProgramsByPathAlone() {
       if (isWindows) process.env.NoDefaultCurrentDirectoryInExePath = '1'
+    },
+    /** Git has a list of its own there, and without the memory no companion on Ruror Oviva could answer. */
+    haveGitTrustCertificates() {
+      if (isWindows) haveGitTrustTheSame(userDataPath('certificates.pem'))
     },
     takeLoginShellsPath() {
       if (app.isPackaged && !isWindows) inheritShellPath()

@@ -1,6 +1,7 @@
 // What the application asks of each system's desktop.
 import type { EventEmitter } from 'node:events'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createDesktop } from './create-desktop.ts'
 import { buildMenu, textMenu } from './menu.ts'
@@ -12,6 +13,7 @@ const { asked, app, windows } = vi.hoisted(() => {
     isPackaged: false,
     on: () => {},
     getName: () => 'Tallowmere',
+    getPath: () => 'data',
     quit: () => asked.push('quit'),
     setAppUserModelId: (name: string) => asked.push(`known as ${name === process.execPath ? 'its program' : name}`),
     setLoginItemSettings: () => asked.push('login item'),
@@ -97,9 +99,11 @@ test('a right click offers what can be done with the text there', () => {
   expect(asked.at(-1)).toBe('rose')
 })
 
+const CERTIFICATES = join('data', 'certificates.pem')
+
 test.each([
-  ['win32', true, ['known as tallowmere', 'tidy up after 30000', 'login item']],
-  ['win32', false, ['known as its program']],
+  ['win32', true, ['known as tallowmere', CERTIFICATES, 'tidy up after 30000', 'login item']],
+  ['win32', false, ['known as its program', CERTIFICATES]],
   ['linux', true, ["shell's PATH", 'autostart']],
   ['linux', false, []],
   ['darwin', true, ["shell's PATH"]],
@@ -109,6 +113,7 @@ test.each([
   app.isPackaged = isPackaged
   vi.stubEnv('NoDefaultCurrentDirectoryInExePath', undefined)
   vi.stubEnv('PATH', '/usr/bin')
+  vi.stubEnv('TALLOWMERE_CERTIFICATES', undefined)
   for (const step of Object.values(systemSteps({} as never, platform))) step()
   expect(process.env.NoDefaultCurrentDirectoryInExePath).toBe(platform === 'win32' ? '1' : undefined)
   expect(process.env.PATH).toContain(`/usr/bin:${homedir()}/.local/bin`)

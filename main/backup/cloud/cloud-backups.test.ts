@@ -245,11 +245,13 @@ test('git gets one address, and nothing of this computer', () => {
     expect(() => cloudGitUrl({ ...source, baseUrl })).toThrow('Invalid Cloud base URL')
   }
   expect(() => cloudGitUrl({ ...source, agentId: '../x' })).toThrow('Invalid agent identity')
-  const env = cloudGitEnvironment(url, 't', { PATH: '/bin', GIT_DIR: '/x', LETTA_MEMFS_BACKEND: 'hosted' })
+  const own = { PATH: '/bin', GIT_DIR: '/x', LETTA_MEMFS_BACKEND: 'hosted', TALLOWMERE_CERTIFICATES: '/trusted.pem' }
+  const env = cloudGitEnvironment(url, 't', own)
   expect(env).toMatchObject({
-    GIT_CONFIG_COUNT: '12',
+    GIT_CONFIG_COUNT: '13',
     GIT_CONFIG_KEY_8: `http.${url}.extraHeader`,
-    GIT_CONFIG_VALUE_11: 'x-letta-memfs-backend: hosted',
+    GIT_CONFIG_VALUE_11: '/trusted.pem',
+    GIT_CONFIG_VALUE_12: 'x-letta-memfs-backend: hosted',
   })
   expect([env.GIT_DIR, cloudGitEnvironment(url, 't', {}).GIT_CONFIG_COUNT]).toEqual([undefined, '11'])
 })

@@ -39,6 +39,7 @@ export function cloudGitEnvironment(url: string, token: string, own = process.en
     [header, `Authorization: Basic ${Buffer.from(`letta:${token}`).toString('base64')}`],
     ['gc.auto', '0'],
     ['maintenance.auto', 'false'],
+    ...(own.TALLOWMERE_CERTIFICATES ? [['http.sslCAInfo', own.TALLOWMERE_CERTIFICATES]] : []),
     ...(own.LETTA_MEMFS_BACKEND === 'hosted' ? [[header, 'x-letta-memfs-backend: hosted']] : []),
   ]
   const numbered = settings.flatMap(([key, value], index) => [

@@ -4,12 +4,14 @@ import { git } from './git.ts'
 /** Runs a git command that speaks to the account's repository at `url`. */
 export async function accountGit(access: AccountAccess, url: string, folder: string, args: string[]): Promise<void> {
   const credentials = Buffer.from(`letta:${await access.token()}`).toString('base64')
+  const certificates = process.env.TALLOWMERE_CERTIFICATES
   // In the environment, since everybody can read a command line; after the settings that the person's git needs.
   const settings = {
     [`http.${url}.extraHeader`]: `Authorization: Basic ${credentials}`,
     'http.followRedirects': 'false',
     'http.lowSpeedLimit': '1',
     'http.lowSpeedTime': '15',
+    ...(certificates && { 'http.sslCAInfo': certificates }),
   }
   const before = Number(process.env.GIT_CONFIG_COUNT ?? 0)
   const env = Object.entries(settings).flatMap(([key, value], index) => [
