@@ -13,7 +13,8 @@ export interface CommandShell {
 export const keptOpen = (env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv =>
   platform === 'linux' ? { PATH: `${join(import.meta.dirname, '../on-path')}:${env.PATH}` } : {}
 
-const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR is your memory folder.'
+const LIKE_UNIX =
+  'What it starts in the background with & goes on until the application is closed. $MEMORY_DIR is your memory folder.'
 
 export function commandShell(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, exists = existsSync): CommandShell {
   if (platform !== 'win32') {
