@@ -52,6 +52,11 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   expect(say('Forget that he is 5')).toContain('\n- My son is called Leo. He is 5. He is allergic to nuts\n')
   expect(say('Forget my birthday')).toContain('“Yes”')
   expect(say('Oh no, my son is ill')).not.toContain('forget')
+  say('My boat is called Ida')
+  expect(say('Forget my ill sister')).toMatch(/^Which of these.*ill\n/s)
+  expect(wishIn('Yes', reply).kind).toBe('other')
+  say('Forget my ill sister. My boat is called Ada.')
+  expect(say('Yes')).toBe('I’ve forgotten “My boat is called Ida”.')
   say('My dog is called Rex')
   say('My wife’s dog is called Bella')
   expect(say('Forget about my dog')).toContain('\n- My dog is called Rex\n\nShall I forget all of it?')
@@ -70,6 +75,6 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   expect(say('Forget “Oh no, my son is ill”')).toContain('I’ve forgotten')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
-    '---\nname: facts\n---\n\n- My son is called Leo. He is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- My wife’s dog is called Bella\n- I live in Linz, not Graz\n- My name is Jonas and I’m 34\n- Actually, my name is Jon\n- My new one is Dr. Koch\n',
+    '---\nname: facts\n---\n\n- My son is called Leo. He is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- My boat is called Ada\n- My wife’s dog is called Bella\n- I live in Linz, not Graz\n- My name is Jonas and I’m 34\n- Actually, my name is Jon\n- My new one is Dr. Koch\n',
   )
 })

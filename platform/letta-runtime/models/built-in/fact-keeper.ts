@@ -44,7 +44,10 @@ export const asksToForget = (answer: string) => answer.includes(MAY_I)
 
 /** `before` is what was answered last. */
 export function wishIn(text: string, before = ''): Wish {
-  if (asksToForget(before) && YES.test(text)) return { kind: 'change', agreed: factsIn(before) }
+  const [asked = ''] = before.split(MAY_I)
+  // What stands right above the question.
+  if (asksToForget(before) && YES.test(text))
+    return { kind: 'change', agreed: factsIn(asked.trimEnd().split('\n\n').at(-1)!) }
   const parts = text.split(BETWEEN_SENTENCES).map(partOf)
   const has = (kind: string) => parts.some(part => part.kind === kind)
   const forget = parts.flatMap(({ kind, words }) => (kind === 'forget' ? words : [])).join(' and ') || undefined
@@ -93,6 +96,8 @@ const inOneLine = (parts: string[]) =>
       .replace(/\s+/g, ' '),
   )
 
+const listOf = (facts: string[]) => facts.map(fact => `- ${fact}`).join('\n')
+
 const factsIn = (text: string) => text.split('\n').flatMap(line => (/^- \S/.test(line) ? [line.slice(2)] : []))
 
 /** What a person mostly has one of: with a second one they are asked whether the first may go. */
@@ -120,8 +125,10 @@ export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string)
   if (gone.length > 0) replies.push(`I’ve forgotten ${gone.map(fact => `“${fact}”`).join(' and ')}.`)
   else if (forget && isVague(forget)) replies.push('Tell me what it is about, and I’ll forget it.')
   else if (forget || agreed.length > 0) {
-    for (const fact of factsAbout(forget, known)) perhaps.add(fact)
-    if (perhaps.size === 0) replies.push('I found nothing about that in my memory.')
+    const { facts, isClear } = factsAbout(forget, known)
+    if (facts.length === 0) replies.push('I found nothing about that in my memory.')
+    else if (isClear) for (const fact of facts) perhaps.add(fact)
+    else replies.push(`Which of these do you mean?\n\n${listOf(facts)}\n\nSay “Forget” and its words.`)
   }
   const isNews = keep && !known.some(fact => plain(fact) === plain(keep))
   if (isNews) {
@@ -132,9 +139,8 @@ export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string)
     replies.push('I’ll remember that. It’s in my memory now.')
   } else if (keep) replies.push('I know that already.')
   if (perhaps.size > 0) {
-    const list = [...perhaps].map(fact => `- ${fact}`).join('\n')
     const one = perhaps.size > 1 ? ' For one of them, say “Forget” and its words.' : ''
-    replies.push(`I ${keep ? 'also ' : ''}have this:\n\n${list}\n\n${MAY_I} Then say “Yes”.${one}`)
+    replies.push(`I ${keep ? 'also ' : ''}have this:\n\n${listOf([...perhaps])}\n\n${MAY_I} Then say “Yes”.${one}`)
   }
   return { file: isNews || gone.length > 0 ? `${lines.join('\n')}\n` : file, reply: replies.join(' ') }
 }
@@ -142,15 +148,11 @@ export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string)
 const inWords = (text: string) => ` ${text.toLowerCase()} `.replace(/[^\p{L}\p{N}]+/gu, ' ')
 
 /** Those with these very words, or else what comes closest: "my birthday" isn't "my sister's birthday". */
-function factsAbout(about: string, known: string[]): string[] {
+function factsAbout(about: string, known: string[]) {
   const phrase = inWords(about.replace(/^.*\babout\b|^(?:the|an?)\b/i, ''))
   const words = new WordWeights(wordsOf(about))
-  const near = known.filter(line => words.find(line).some(({ share }) => share === 1))
-  const same = near.filter(line => inWords(line).includes(phrase))
-  return same.length > 0
-    ? same
-    : closestLines(
-        near.map(line => ({ line })),
-        about,
-      ).map(({ line }) => line)
+  const near = known.map(line => ({ line })).filter(({ line }) => words.find(line).some(({ share }) => share === 1))
+  const same = near.filter(({ line }) => inWords(line).includes(phrase))
+  const facts = (same.length > 0 ? same : closestLines(near, about)).map(({ line }) => line)
+  return { facts, isClear: same.length > 0 || facts.length === 1 }
 }
