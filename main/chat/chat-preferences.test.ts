@@ -32,21 +32,24 @@ test('a chat keeps what is set, from its first pin to the last thing taken away'
   expect(readdirSync(join(path, '..'))).toEqual(['chat-preferences.json'])
 })
 
-test('each connection has its own, and a companion of this computer brings its own along', () => {
-  const { preferences, settings, view } = preferencesFixture({ backend: 'remote', serverUrl: 'ws://one' })
-  const { scope } = view()
-  const revision = settings.getSettings().connectionRevision
-  preferences.setChatPreference('agent-local-1', 'a', scope, { starred: true })
-  preferences.setChatPreference('agent-2', 'a', scope, { starred: true })
-  settings.updateSettings({ serverUrl: 'ws://two' })
+test('after a new sign-in the chats are organised as they were last', () => {
+  const { preferences, settings, view } = preferencesFixture({ backend: 'cloud', apiKey: 'raw:one' })
+  const star = (chat: string, starred: boolean) =>
+    preferences.setChatPreference('agent-2', chat, view('agent-2').scope, { starred })
+  const starred = () => Object.keys(view('agent-2').items)
+  star('a', true)
+  star('b', true)
+  const [{ scope }, revision] = [view(), settings.getSettings().connectionRevision]
+  settings.updateSettings({ apiKey: 'two' })
 
-  expect(Object.keys(view('agent-local-1').items)).toEqual(['a'])
-  expect(view('agent-2').items).toEqual({})
+  expect(starred()).toEqual(['a', 'b'])
   const changed = 'The connection changed. Reopen this chat before changing its organisation.'
-  expect(() => preferences.getChatPreferences('agent-local-1', revision)).toThrow(changed)
-  expect(() => preferences.setChatPreference('agent-local-1', 'a', scope, {})).toThrow(changed)
-  const { items } = preferences.setChatPreference('agent-local-1', 'b', view().scope, { pinned: true })
-  expect(Object.keys(items)).toEqual(['a', 'b'])
+  expect(() => preferences.getChatPreferences('agent-2', revision)).toThrow(changed)
+  expect(() => preferences.setChatPreference('agent-2', 'a', scope, {})).toThrow(changed)
+  star('a', false)
+  settings.updateSettings({ apiKey: 'three' })
+  expect(starred()).toEqual(['b'])
+  expect(view('agent-3').items).toEqual({})
 })
 
 const entry = { pinned: true, starred: false, icon: null, pinnedAt: 1 }

@@ -120,12 +120,10 @@ function changed(before: ChatPreference, change: ChatPreferencePatch, now: numbe
   return { pinned, starred, icon, pinnedAt: pinned ? pinnedAt : null }
 }
 
-/** A companion of this computer is the same one under every connection, so it brings along what it had before. */
+/** A companion is the same one after a new sign-in, so it brings along what it had last. */
 function itemsOf(file: StoredFile, scope: string, agentId: string): Items {
-  const own = ownValue(file.scopes[scope], agentId)
-  if (own) return { ...own }
-  if (!agentId.startsWith('agent-local-')) return {}
-  return Object.assign({}, ...Object.values(file.scopes).map(agents => ownValue(agents, agentId)))
+  const before = () => Object.values(file.scopes).findLast(agents => Object.hasOwn(agents, agentId))?.[agentId]
+  return { ...(ownValue(file.scopes[scope], agentId) ?? before()) }
 }
 
 /** An id may have the name of something that every object has. */
