@@ -20,6 +20,7 @@ import { storeRequests } from './store-requests.ts'
 
 /** A polite end is over within 2 s; what hasn't ended by then is left. */
 const END_WITHIN_MS = 1_500
+const COMMANDS_END_WITHIN_MS = 300
 
 export class Service {
   readonly runtime: Runtime
@@ -106,7 +107,7 @@ export class Service {
         work().catch(error => runtime.log(`The end was not clean: ${error.message}`)),
         wait(END_WITHIN_MS),
       ])
-      endCommands()
+      await Promise.race([endCommands(), wait(COMMANDS_END_WITHIN_MS)])
       process.exit(0)
     }
     // Mostly a mod's doing; the chats of everybody else go on.

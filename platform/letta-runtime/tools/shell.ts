@@ -1,7 +1,8 @@
 // A shell command in the chat's working folder. Its whole process tree ends with the turn.
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { spawnTied } from '../../../ground/lifeline.ts'
+import { endProcessTree } from '../../../ground/process-tree.ts'
 import { commandEnvironment, commandShell, keptOpen } from './command-shell.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { record, string, type Tool, text } from './tool.ts'
@@ -12,7 +13,7 @@ const MAX_OUTPUT = 30_000
 const LAST_OUTPUT_MS = 200
 
 interface Started {
-  pid: number | undefined
+  child: ChildProcess
   untie(): void
   hasEnded: boolean
 }
@@ -20,14 +21,14 @@ interface Started {
 /** The commands that run, and those that left something in the background. */
 const started = new Set<Started>()
 
-export function endCommands(): void {
-  for (const { pid } of started) killTree(pid)
+export async function endCommands(): Promise<void> {
+  await Promise.all(Array.from(started, ({ child }) => killTree(child)))
 }
 
 /** Somebody else may get the number of a group that has gone. */
 function forgetEnded(): void {
   for (const one of started) {
-    if (!one.hasEnded || isGroupAlive(one.pid)) continue
+    if (!one.hasEnded || isGroupAlive(one.child.pid)) continue
     started.delete(one)
     one.untie()
   }
@@ -76,8 +77,8 @@ export const shellTool: Tool = {
         AGENT_ID: context.agentId,
       },
     })
-    const end = () => killTree(child.pid)
-    const own = { pid: child.pid, untie, hasEnded: false }
+    const end = () => void killTree(child)
+    const own = { child, untie, hasEnded: false }
     started.add(own)
     context.signal.addEventListener('abort', end)
     let timedOut = false
@@ -133,13 +134,12 @@ function isGroupAlive(pid: number | undefined): boolean {
   }
 }
 
-function killTree(pid: number | undefined): void {
-  if (!pid) return
-  if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on('error', () => {})
-    return
-  }
-  try {
-    process.kill(-pid, 'SIGKILL')
-  } catch {} // It has already ended.
+/** The group alone wouldn't do: `timeout` makes one of its own, and what it runs would go on. */
+async function killTree(child: ChildProcess): Promise<void> {
+  if (process.platform !== 'win32') await endProcessTree(child, { politeMs: 0 }).catch(() => {})
+  else if (child.pid)
+    spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on(
+      'error',
+      () => {},
+    )
 }

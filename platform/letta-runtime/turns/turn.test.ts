@@ -358,7 +358,8 @@ test('a polite end is quick while a command runs, and nothing of it is left', as
   const client = await server.connect()
   const chat = await client.newChat({ mode: 'unrestricted', cwd: server.home })
   await client.say(chat, '!call Bash {"command":"while sleep 0.1; do echo >> ticks; done &"}')
-  await begin(client, chat, '!call Bash {"command":"echo $$ > pid; sleep 60"}')
+  // Its own group, as `timeout` makes one.
+  await begin(client, chat, `!call Bash {"command":"set -m; sh -c 'echo $$ > pid; sleep 60'; true"}`)
   const pid = () => Number(readFileSync(join(server.home, 'pid'), 'utf8'))
   const ticks = () => readFileSync(join(server.home, 'ticks')).length
   await expect.poll(() => existsSync(join(server.home, 'pid')) && pid()).toBeGreaterThan(0)
@@ -366,7 +367,7 @@ test('a polite end is quick while a command runs, and nothing of it is left', as
   const began = Date.now()
   await server.end()
   expect(Date.now() - began).toBeLessThan(2_000)
-  expect(() => process.kill(pid(), 0)).toThrow()
+  expect((await listProcesses()).map(({ pid }) => pid)).not.toContain(pid())
   const counted = ticks()
   await new Promise(resolve => setTimeout(resolve, 300))
   expect(ticks()).toBe(counted)
