@@ -59,6 +59,11 @@ test('a tool looks around in its own places alone, and keys are never read unask
   expect(asks('Write', 'acceptEdits', '../a.txt')).toHaveLength(1)
   // A chat without a folder of its own works in the home.
   expect(asks('Read', 'standard', 'letter.txt', { cwd: home })).toHaveLength(1)
+  expect(asks('Write', 'standard', 'letter.txt', { cwd: home })).toHaveLength(1)
+  expect(asks('Write', 'acceptEdits', 'Documents/letter.txt', { cwd: home })).toBeNull()
+  for (const path of ['.bashrc', 'vault/.obsidian/plugins/a.js', '../letter.txt'])
+    expect(asks('Write', 'acceptEdits', path, { cwd: home })).not.toBeNull()
+  expect(asks('Write', 'acceptEdits', 'letter.txt', { cwd: home, forGuest: true })).toEqual([])
 })
 
 test('"always" goes as far as it says: to a folder, and never through a link out of it', () => {

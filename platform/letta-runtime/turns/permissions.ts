@@ -12,6 +12,7 @@ import {
   isObeyed,
   mayBeRun,
   pathFrom,
+  personsHome,
   placeOf,
   realPath,
   shownPath,
@@ -72,6 +73,10 @@ export class Permissions {
       const key = tool.lentBy ? `${plainKey} of ${tool.lentBy}` : plainKey
       return granted.includes(key) ? null : [suggestion(key, text)]
     }
+    // Where no folder was chosen, the home is the one to work in. What lies there can only be replaced once it has been
+    // read, and that is asked about.
+    const worksInHome = realPath(context.cwd) === realPath(personsHome())
+    if (mode === 'acceptEdits' && tool.kind === 'edit' && worksInHome && !mayBeRun(path, context)) return null
     const reach = reachOf(path, place === 'own' ? context.cwd : null)
     if (granted.some(key => covers(key, tool, path))) return null
     const text = `Always allow ${tool.name} in ${shownPath(reach.folder)}`
