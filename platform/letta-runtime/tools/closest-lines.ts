@@ -4,7 +4,7 @@ export interface Line {
   line: string
   /** What stands above it or names its file: it counts too, and less than the line itself. */
   about?: string
-  /** What its file is called. Of lines that have as much, those come first whose file is about it. */
+  /** What its file is called, and the headings above it. Of lines that have as much, those come first that are about it. */
   title?: string
 }
 

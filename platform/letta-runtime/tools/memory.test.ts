@@ -104,8 +104,11 @@ test('a note is found by its name, its headings and the words of a question', as
   ]
   put('p1.md', ana.join('\n'))
   put('tea.md', 'Tea for the birthday of Leo.')
+  put('diary/1.md', 'Read about allergies.')
   const look = lookInto(memory)
-  expect(await look({ query: 'allergies' })).toBe('p1.md:3: Nuts. (under “Allergies”)')
+  expect(await look({ query: 'allergies' })).toBe(
+    'p1.md:3: Nuts. (under “Allergies”)\ndiary/1.md:1: Read about allergies.',
+  )
   expect((await look({ query: 'When is Ana’s birthday?' })).split('\n')[0]).toBe(
     'p1.md:5: The third of May. (under “Birthday”)',
   )
@@ -118,7 +121,7 @@ test('a note is found by its name, its headings and the words of a question', as
   put('garten.md', 'Der Zahnarzttermin ist am Dienstag.')
   for (const query of ['Suppe', 'Welche Suppen kennst du?'])
     expect(await look({ query })).toBe(`${IN_LONGER_WORDS}\nrezepte/linsensuppe.md:1: Mit Essig.`)
-  put('geld.md', 'Ein Termin beim Steuerberater.')
+  put('geld.md', 'Ein Termin beim Steuerberater. Den Zahnarzt bezahlt.')
   for (const query of ['Wann muss ich zum Zahnarzt?', 'Zahnarzt Termin'])
     expect(await look({ query })).toContain('\ngarten.md:1: ')
   // What only looks alike comes last, and of years of chats not at all.

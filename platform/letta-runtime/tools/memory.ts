@@ -7,7 +7,7 @@ import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { portableName } from '../../../ground/portable-name.ts'
-import { comparable, WordWeights, wordsOf } from '../../../ground/search-words.ts'
+import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -29,7 +29,7 @@ const look: Tool = {
     'Looks into your memory: with path one file, with query the lines that speak of it, with neither the list of files. It also reaches past conversations that were imported from other apps, and repositories that are attached to you.',
   parameters: record({
     path,
-    query: string('What to look for'),
+    query: string('What to look for; in past conversations also the month of it, as in "trip 2026-04"'),
     character: { type: 'number', description: 'Where to go on in a long file, as its last page says' },
   }),
   kind: 'look',
@@ -90,6 +90,7 @@ async function listFiles(memory: Memory): Promise<string[]> {
 /** Of one note, so that a long one leaves room for the others. */
 const MOST_OF_A_NOTE = 10
 const MOST_LINES = 30
+const MOST_IN_LONGER_WORDS = 10
 
 /** Stands above notes that may be about something else: "parents" have a "rent", too. */
 export const IN_LONGER_WORDS = '(These have it only as a part of longer words:)'
@@ -100,7 +101,8 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     .filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
     .flatMap(linesOf)
   const shown = new Map<string, number>()
-  const own = closestLines(lines, query).filter(({ path }) => {
+  const closest = closestLines(lines, query)
+  const own = closest.filter(({ path }) => {
     const before = shown.get(path) ?? 0
     shown.set(path, before + 1)
     return before < MOST_OF_A_NOTE
@@ -111,27 +113,24 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
     ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
   ]
   const archived = await searchArchives(memory, query, signal)
-  return [...found, ...archived, ...withinWords(lines, new Set(own), query)]
+  return [...found, ...archived, ...withinWords(lines, new Set(closest), query)]
 }
 
 const asHit = ({ place, line, heading }: NoteLine) => `${place}: ${line}${heading && ` (under “${heading}”)`}`
 
 /** Some languages write several words as one: a "Suppe" may stand there as "Linsensuppe" alone. */
-function withinWords(lines: NoteLine[], shown: Set<NoteLine>, query: string): string[] {
-  const long = wordsOf(query).filter(word => /^\p{L}{4,}$/u.test(word))
-  const words = new WordWeights(long)
-  const met = new Set(lines.flatMap(({ line, about }) => words.find(`${line}\n${about}`).map(({ word }) => word)))
-  const missing = long.filter((_, index) => !met.has(index))
-  if (missing.length === 0) return []
+function withinWords(lines: NoteLine[], found: Set<NoteLine>, query: string): string[] {
   // Of "Suppen", what a "Linsensuppe" has too.
-  const parts = missing.map(word => (word.length > 5 ? word.slice(0, -1) : word))
-  const found = lines.filter((one, index) => {
+  const parts = wordsOf(query)
+    .filter(word => /^\p{L}{4,}$/u.test(word))
+    .map(word => (word.length > 5 ? word.slice(0, -1) : word))
+  const others = lines.filter((one, index) => {
     // Of a long note with such a name or heading the first line does.
     const isFirst = one.about !== lines[index - 1]?.about
     const plain = comparable(isFirst ? `${one.line}\n${one.about}` : one.line)
-    return !shown.has(one) && parts.some(part => plain.includes(part))
+    return !found.has(one) && parts.some(part => plain.includes(part))
   })
-  return found.length > 0 ? [IN_LONGER_WORDS, ...found.slice(0, MOST_LINES).map(asHit)] : []
+  return others.length > 0 ? [IN_LONGER_WORDS, ...others.slice(0, MOST_IN_LONGER_WORDS).map(asHit)] : []
 }
 
 interface NoteLine extends PlacedLine {
@@ -168,8 +167,8 @@ function linesOf({ relative_path: path, name = '', description, content }: Note)
       bare = isIndex(path) ? undefined : { ...own, place, line: title!.trim() }
     } else if (/[^\s-]/.test(text)) {
       bare = undefined
-      const about = [note, ...headings].join('\n')
-      lines.push({ ...own, place, line: text.trim(), about, heading: headings.at(-1) ?? '' })
+      const [title, about] = [own.title, note].map(text => [text, ...headings].join('\n'))
+      lines.push({ place, path, line: text.trim(), title: title!, about: about!, heading: headings.at(-1) ?? '' })
     }
   }
   return [...lines, ...(bare ? [bare] : []), ...further]
