@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { ActivityPhase } from '../../bridge/records/chat.ts'
 import type { MoveState } from '../../bridge/records/execution.ts'
 import { moveNotice } from '../execution/move-notice.ts'
-import { moveInFlight } from '../store/move-phases.ts'
+import { isMoving } from '../store/move-phases.ts'
 import type { ShownRow } from '../store/rows/rows.ts'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -40,7 +40,7 @@ export function TurnStatus({ running, activity, phase, detail, rows, move }: Tur
   const version = JSON.stringify([move?.conversationId, move?.moveId, move?.phase, move?.revision])
   const trouble = notice && notice.tone !== 'progress' && dismissed !== version ? notice : undefined
   const doing: Activity | undefined =
-    notice && moveInFlight(move)
+    notice && isMoving(move)
       ? { label: notice.line, phase: 'moving', detail: notice.detail }
       : running
         ? { label: activity || 'Starting', phase, detail }

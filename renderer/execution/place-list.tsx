@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
-import { isRetryOfSamePlace, moveInFlight } from '../store/move-phases.ts'
+import { isMoving, isRetryOfSamePlace } from '../store/move-phases.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { RefreshIcon } from '../ui/icons.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../ui/overlays/menu.tsx'
@@ -33,7 +33,7 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
   // The chat may also have been taken elsewhere by somebody else.
   const isPast = move?.phase === 'attached' && marked && marked.kind !== 'follow' && marked.id !== move.place.id
   const notice = isPast ? undefined : moveNotice(move)
-  const busy = moveInFlight(move) || moveSending
+  const busy = isMoving(move) || moveSending
   const shown = useFirstRowsFirst(places)
   const failure = error ?? moveError
 

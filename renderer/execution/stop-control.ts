@@ -1,5 +1,5 @@
 import type { MoveControls, MoveState } from '../../bridge/records/execution.ts'
-import { moveInFlight } from '../store/move-phases.ts'
+import { isMoving } from '../store/move-phases.ts'
 
 const AT_DESTINATION = 'This turn is running on another computer. Stop it there, or in Letta.'
 const MID_MOVE = "This conversation is moving to another computer. Stop can't reach it until the move settles."
@@ -24,7 +24,7 @@ export function stopControl(
   }
   const blocked = (reason: string): StopControl => ({ state: 'blocked', label: 'Stop', reason })
   if (controls?.stop === 'available') return { state: 'available', label: 'Stop' }
-  if (moveInFlight(move)) return blocked(MID_MOVE)
+  if (isMoving(move)) return blocked(MID_MOVE)
   if (controls?.stop === 'at-destination') return blocked(controls.reason || AT_DESTINATION)
   if (controls?.stop === 'unavailable') return blocked(controls.reason || UNKNOWN)
   return blocked(UNREPORTED)

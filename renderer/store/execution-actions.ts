@@ -1,7 +1,7 @@
 import type { ExecutionTarget } from '../../bridge/records/execution.ts'
 import { messageOf } from '../../ground/message-of.ts'
 import type { ExecutionActions } from './actions.ts'
-import { isRetryOfSamePlace, moveInFlight } from './move-phases.ts'
+import { isMoving, isRetryOfSamePlace } from './move-phases.ts'
 import type { StoreTools } from './store-tools.ts'
 
 /** A read on its way; `applied` tells at its end whether its result was taken. */
@@ -102,7 +102,7 @@ export function executionActions(tools: StoreTools): ExecutionActions {
       const { backendEpoch, backendIdentity, connection } = get()
       const { move, moveSending } = chat(id)
       if (connection?.status !== 'ready' || moveSending) return
-      if (moveInFlight(move) && !isRetryOfSamePlace(move, placeId)) return
+      if (isMoving(move) && !isRetryOfSamePlace(move, placeId)) return
       const current = sameEpoch()
       changeChat(id, { moveSending: true, moveError: null })
       try {

@@ -64,7 +64,7 @@ export interface ChatState {
   /** What the person reads instead of the newest rows: the surroundings of a message that they searched for. */
   passage?: Passage | null
   /** How often news has called the person here: it stands at the end, wherever they had read before. */
-  calls?: number
+  timesCalled?: number
 
   running: boolean
   activity: string | null

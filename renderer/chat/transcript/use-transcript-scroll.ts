@@ -38,7 +38,7 @@ export function useTranscriptScroll(filled: boolean) {
   const lastTop = useRef(0)
   const scope = useAppStore(openScope)
   const running = useAppStore(openRunning)
-  const calls = useAppStore(state => openChat(state).calls)
+  const timesCalled = useAppStore(state => openChat(state).timesCalled)
   const rows = useAppStore(openRows)
   const passage = useAppStore(state => openChat(state).passage ?? null)
   const loading = useAppStore(state => (openChat(state).passage ?? openChat(state)).loading)
@@ -71,7 +71,7 @@ export function useTranscriptScroll(filled: boolean) {
     const isGone = lastTop.current > element.scrollHeight - element.clientHeight + 1
     setFollowing(viewport.atBottom || (follows.current && (viewport.top >= lastTop.current || isGone)))
     lastTop.current = viewport.top
-    rememberViewport(scope, { ...viewport, atBottom: follows.current, calls })
+    rememberViewport(scope, { ...viewport, atBottom: follows.current, timesCalled })
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a placeholder and a transcript are different contents
@@ -82,16 +82,16 @@ export function useTranscriptScroll(filled: boolean) {
     return () => observer.disconnect()
   }, [filled, toBottom])
 
-  const before = useRef({ scope: '', running, calls })
+  const before = useRef({ scope: '', running, timesCalled })
   useLayoutEffect(() => {
     const switched = scope !== before.current.scope
     const started = running && !before.current.running
-    const called = calls !== before.current.calls
-    before.current = { scope, running, calls }
+    const called = timesCalled !== before.current.timesCalled
+    before.current = { scope, running, timesCalled }
     if (!switched && !started && !called) return
     const left = started ? undefined : viewportOf(scope)
     if (!started && passage) setFollowing(false)
-    else if (left && !left.atBottom && left.calls === calls) {
+    else if (left && !left.atBottom && left.timesCalled === timesCalled) {
       setFollowing(false)
       restoreViewport(scroller.current!, left)
       lastTop.current = scroller.current!.scrollTop

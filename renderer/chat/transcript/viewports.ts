@@ -10,7 +10,7 @@ export interface Viewport {
   /** The first row in sight and how far below the upper edge it begins: heights above it may be guesses. */
   row: { key: string; offset: number } | null
   /** How often news had called them there by then. */
-  calls?: number
+  timesCalled?: number
 }
 
 const viewports = new Map<string, Viewport>()

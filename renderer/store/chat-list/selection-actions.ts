@@ -75,7 +75,7 @@ export function selectionActions({
         // Who has opened another chat meanwhile may be writing there.
         if (!current() || get().agentId !== agentId || get().activeId !== activeId) return
       }
-      changeChat(conversationId, { calls: (chat(conversationId).calls ?? 0) + 1 })
+      changeChat(conversationId, { timesCalled: (chat(conversationId).timesCalled ?? 0) + 1 })
       get().openChat(conversationId)
     },
 

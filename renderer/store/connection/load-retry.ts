@@ -12,8 +12,8 @@ export function loadRetry({ get, clock }: StoreTools, load: () => void) {
     succeeded() {
       failures = { epoch: -1, count: 0 }
     },
-    /** After a failure; gives whether the person is to hear of it, which is once. */
-    again(): boolean {
+    /** Has it read again. Gives whether the person is to hear of the failure, which is once. */
+    failed(): boolean {
       const epoch = get().backendEpoch
       if (waitingIn === epoch) return false
       if (get().connection?.status !== 'ready') {

@@ -132,7 +132,8 @@ export function startActions(tools: StoreTools): StartActions {
         if (connection.providers) void get().loadProviders()
         await settleSelection(agents)
       } catch (error) {
-        if (!current() || !retry.again()) return
+        const isNews = current() && retry.failed()
+        if (!isNews) return
         // Reconnect stands in the sidebar only without a connection; with one, the list is asked for until it comes.
         const next = isReady(get())
           ? 'Tallowmere tries again by itself.'

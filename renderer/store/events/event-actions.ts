@@ -5,7 +5,7 @@ import type { EventActions } from '../actions.ts'
 import { executionDeviceId } from '../composer/composer.ts'
 import { backendKey, raiseEpoch, resetIdentity } from '../connection/backend-identity.ts'
 import { upsertConversation, withCompanionModel } from '../conversation-list.ts'
-import { moveInFlight } from '../move-phases.ts'
+import { isMoving } from '../move-phases.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { NO_TURN } from '../turn-end.ts'
 import { type EventHandlers, turnEvents } from './turn-events.ts'
@@ -91,7 +91,7 @@ export function eventActions(tools: StoreTools): EventActions {
       changeChat(id, { execution, executionError: null })
       // A window that opened later missed the move's own events. The end of an old move is no news.
       const { move } = execution
-      if (move && (moveInFlight(move) || move.phase === 'attached'))
+      if (move && (isMoving(move) || move.phase === 'attached'))
         get().handleEvent({ type: 'conversation.move', state: move })
       if (before?.requiresDestination && !execution.requiresDestination) {
         const { backendEpoch, backendIdentity } = get()
@@ -104,7 +104,7 @@ export function eventActions(tools: StoreTools): EventActions {
     'conversation.move': ({ state: move }) => {
       const { move: before } = chat(move.conversationId)
       if (isOlder(move, before)) return
-      const hasFailed = move.phase === 'failed' && moveInFlight(before)
+      const hasFailed = move.phase === 'failed' && isMoving(before)
       // What waits was written for the place that wasn't reached.
       changeChat(move.conversationId, ({ queue, queuePauseReason }) => ({
         move,
