@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { TestServer, textOf } from '../../server.fixture.ts'
 import type { StoredMessage, UserMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS } from '../../tools/memory.ts'
 import type { ModelRequest } from '../model.ts'
@@ -8,7 +9,7 @@ test.each([
   ['facts.md:5: - My cat is Moss\n(More of this stands in facts.md: read it with path.)', 'There is more in facts.md'],
   ['home/Wi-Fi at home.md:3: It is Otter.', 'In my memory I found: “It is Otter.”.'],
   ['phone/Shed.txt:1: Under the pot.', 'In my memory I found: “Under the pot.”.'],
-  [`${IN_LONGER_WORDS}\nfamily.md:1: My parents live in Graz.`, 'I found nothing about that'],
+  [`${IN_LONGER_WORDS}\nfamily.md:1: My parents live in Graz.`, 'Nothing in my memory has these words'],
 ])('of “%s” it says what was asked for', async (found, said) => {
   expect(await answerTo('Where is it?', found)).toContain(said)
 })
@@ -21,9 +22,24 @@ test('what was told in other words is shown all the same', async () => {
 test.each([
   ['Please remind me to take my pills.', 'A reminder: “take my pills”.'],
   ['My plants need water!', 'A reminder: “My plants need water!”.'],
-  ['What is on my list?', 'I found nothing'],
+  ['What is on my list?', 'Nothing in my memory'],
 ])('the schedule “%s” has it say “%s”', async (prompt, said) => {
   expect(await answerTo({ content: prompt, otid: 'schedule-1' }, '', '')).toContain(said)
+})
+
+test('it says how to connect another model whenever one is asked for, and begins a deleted file anew', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const say = async (text: string) => textOf(await client.say(chat, text))
+  const file = { agent_id: chat.agent_id, path: 'facts.md' }
+  await say('Hello')
+  expect(await say('How do I connect ChatGPT?')).toContain('in the settings')
+  await say('My dog is called Rex')
+  expect(await say('Don’t remember that!')).toContain('I left my memory as it is')
+  await client.request('delete_memory_file', { ...file, commit_message: 'Delete' })
+  expect(await say('My cat is called Moss')).toContain('in my memory now')
+  const { content } = await client.request('read_memory_file', file)
+  expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- My cat is called Moss\n$/)
 })
 
 async function answerTo(question: string | Partial<UserMessage>, ...found: string[]) {

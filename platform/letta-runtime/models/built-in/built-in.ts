@@ -12,15 +12,17 @@ import { hasScript, playScript, type Stage } from './script.ts'
 
 export const BUILT_IN = 'built-in'
 
+const CONNECT =
+  'To talk with a language model, connect a model provider or a model server in the settings and choose its model.'
 const WHAT_IT_IS =
   'I’m the small built-in model, not a language model: I can’t really converse. ' +
   'In English, I keep what you tell me about yourself (“My sister is called Ana”) and what comes after “Remember that”, and find it again (“What is my sister called?”). ' +
-  'To talk with a real one, connect a model provider or a model server in the settings and choose its model.'
+  CONNECT
 
-const MORE_BRIEFLY =
-  'That is beyond me, and I kept nothing of it. Tell me something to keep, or ask me for it; for more, choose a language model in the settings.'
-const NO_PASSWORDS =
-  'I don’t keep passwords: my memory is no safe place for them. I kept nothing of this message; tell me the rest again.'
+/** Also the answer to "Don't keep that!": what was kept before is still there. */
+const MORE_BRIEFLY = `That is beyond me, and I left my memory as it is. Tell me something to keep, or ask me for it. ${CONNECT}`
+const NO_SECRETS =
+  'I don’t keep passwords, PINs, API keys or card numbers: my memory is no safe place for them. I kept nothing of this message; tell me the rest again.'
 const CANNOT = 'I’m the built-in model and can’t do that. Choose a language model for it.'
 
 export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env): Model {
@@ -79,7 +81,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   else if (text === '') yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
   else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
-  else if (wish.kind === 'secret') yield* speak(NO_PASSWORDS)
+  else if (wish.kind === 'secret') yield* speak(NO_SECRETS)
   else if (asksToForget(before)) yield* speak('I’ve forgotten nothing.')
   else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
   else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
@@ -113,12 +115,13 @@ function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Gener
   const old = plainText(look).startsWith(noSuchFile(FACTS)) ? NEW_FILE : plainText(look)
   const { file, reply } = fulfil(change, old)
   if (write || file === old) yield* speak(reply)
-  else
-    yield callTo('memory_rethink', {
-      path: FACTS,
-      content: file,
-      reason: `I was asked to ${change.keep ? 'keep' : 'forget'} this`,
-    })
+  else {
+    const reason = `I was asked to ${change.keep ? 'keep' : 'forget'} this`
+    // What the person has deleted isn't written anew, only begun again.
+    yield old === NEW_FILE
+      ? callTo('memory_insert', { path: FACTS, text: file.trimEnd(), reason })
+      : callTo('memory_rethink', { path: FACTS, content: file, reason })
+  }
 }
 
 const failed = (result: ToolResultMessage) => `That didn’t work: ${plainText(result)}`
@@ -140,7 +143,7 @@ function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown
   else if (hitsIn(first).length > 0) yield* speak(found(first))
   else if (!all && ABOUT_THEM.test(question)) yield callTo('Memory', { query: 'What do you know about me?' })
   else if (all && hitsIn(all).length > 0) yield* speak(`Nothing in my memory has these words. ${found(all)}`)
-  else yield* speak(`I found nothing about that in my memory.${isKnown ? '' : ` ${WHAT_IT_IS}`}`)
+  else yield* speak(`Nothing in my memory has these words. ${isKnown ? CONNECT : WHAT_IT_IS}`)
 }
 
 function hitsIn(lines: ToolResultMessage) {

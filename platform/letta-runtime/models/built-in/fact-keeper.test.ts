@@ -11,7 +11,7 @@ test.each([
   ['Can you remember that tea is at five?', keep('tea is at five')],
   ['Remember this: the key is under the pot. The shed is open.', keep('the key is under the pot. The shed is open')],
   ['Remember my list:\n- milk\n- eggs', keep('my list: milk, eggs')],
-  ['My dog is called Rex. What is my cat called?', keep('My dog is called Rex')],
+  ['My exam is on Friday. Can you remind me?', { ...keep('My exam is on Friday'), asks: true }],
   ['Do I smoke? Never. I hate it.', keep('Do I smoke? Never. I hate it')],
   ['My son is called Leo. Great Danes scare him. Thanks!', keep('My son is called Leo. Great Danes scare him')],
   ['Leo can’t eat nuts. Please remember that!', keep('Leo can’t eat nuts')],
@@ -26,7 +26,12 @@ test.each([
   ['Can you remember my birthday?', { kind: 'find' }],
   ['tell me about my sister', { kind: 'find' }],
   ['am I allergic to anything', { kind: 'find' }],
+  ['whats my dog called', { kind: 'find' }],
   ['My password is hunter2', { kind: 'secret' }],
+  ['my pin is 4471', { kind: 'secret' }],
+  ['My key is sk-proj-1a2b', { kind: 'secret' }],
+  ['My card is 4111 1111 1111 1111', { kind: 'secret' }],
+  ['My number is 0043 660 1234567', keep('My number is 0043 660 1234567')],
   ['I think we should go', { kind: 'other' }],
   ['Hello', { kind: 'other' }],
   ['Yes', { kind: 'other' }],
@@ -44,7 +49,7 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
     ;({ file, reply } = fulfil(wish, file))
     return reply
   }
-  expect(say('Forget my sister')).toContain('nothing about that')
+  expect(say('Forget my sister')).toContain('has these words')
   expect(file).toBe('---\nname: facts\n---\n\n')
   say('My son is called Leo. He is 5. He is allergic to nuts.')
   say('My sister’s birthday is 5 May')
@@ -69,7 +74,7 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   say('My name is Jonas and I’m 34')
   expect(say('Actually, my name is Jon')).not.toContain('forget')
   say('My dentist is Dr. Weber')
-  expect(say('Forget Dr. Weber. My new one is Dr. Koch.')).toMatch(/^I’ll remember that.*also have.*Dr. Weber\n/s)
+  expect(say('Forget Dr. Weber. My new one is Dr. Koch.')).toMatch(/^It’s in my memory now.*also have.*Dr. Weber\n/s)
   say('yes')
   expect(say('Forget “my son is ill”')).toContain('“Yes”')
   expect(say('Forget “Oh no, my son is ill”')).toContain('I’ve forgotten')

@@ -9,6 +9,8 @@ export interface Change {
   forget?: string
   /** Facts that it asked about, and that may go. */
   agreed?: string[]
+  /** Whether a question stands behind what is to be kept. */
+  asks?: boolean
 }
 
 /** "Forget my dentist. My new one is Dr. Koch." asks for two changes. */
@@ -24,7 +26,7 @@ const KEEP =
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
 const ASKS =
-  /\?$|^(?:who|what|where|when(?!.*,)|which|how|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
+  /\?$|^(?:(?:who|what|where|how)s?|when(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
 const ABOUT_THE_PERSON = /^(?:i|im|ive|we|my|our)\b/i
 /** "I think", "I want to" and the like are talk. */
 const TALK =
@@ -35,7 +37,8 @@ const LONG = 500
 const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd)\.)\s+(?![\s\d])|\n+/i
 const POLITE =
   /^(?:(?:great|perfect)\W*$|(?:thanks|thank you|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b(?!.*\b(?:i|my|is|are)\b))/i
-const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
+/** The last is the number of a card or an account. */
+const SECRET = /\b(?:pass(?:word|code|phrase)|pin|log-?in|api[ -]?key|token)s?\b|\bsk-\w|(?:\d[ -]?){15}/i
 /** "Ok" may only mean that the answer was read. */
 const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget|delete|it|that|this|them|all|of))*\W*$/i
 const MAY_I = 'Shall I forget all of it?'
@@ -58,7 +61,8 @@ export function wishIn(text: string, before = ''): Wish {
     const to = parts.findLastIndex(part => !isFrame(part) && !(part.kind === 'find' && part.words.endsWith('?')))
     const keep = inOneLine(parts.slice(from, to + 1).flatMap(({ kind, words }) => (kind === 'forget' ? [] : words)))
     if (SECRET.test(keep)) return { kind: 'secret' }
-    if (keep) return { kind: 'change', keep, forget }
+    const asks = parts.slice(to + 1).some(({ kind }) => kind === 'find') || undefined
+    if (keep) return { kind: 'change', keep, forget, asks }
   }
   if (forget) return { kind: 'change', forget }
   return { kind: has('find') ? 'find' : has('thanks') ? 'thanks' : 'other' }
@@ -112,7 +116,10 @@ const beginningOf = (fact: string) => ONE_OF.exec(fact.replace(LEAD_IN, ''))?.[0
 const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
 
 /** The text of the file after the change, and what to say about it. */
-export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string): { file: string; reply: string } {
+export function fulfil(
+  { keep, forget = '', agreed = [], asks }: Change,
+  file: string,
+): { file: string; reply: string } {
   const replies: string[] = []
   const gone = factsIn(file).filter(fact => agreed.includes(fact) || plain(fact) === plain(forget))
   const lines = file
@@ -123,10 +130,12 @@ export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string)
   const perhaps = new Set<string>()
 
   if (gone.length > 0) replies.push(`I’ve forgotten ${gone.map(fact => `“${fact}”`).join(' and ')}.`)
-  else if (forget && isVague(forget)) replies.push('Tell me what it is about, and I’ll forget it.')
+  else if (forget && isVague(forget))
+    replies.push('Tell me what it is about, and I’ll forget it. For everything, delete facts.md under “Memory”.')
   else if (forget || agreed.length > 0) {
     const { facts, isClear } = factsAbout(forget, known)
-    if (facts.length === 0) replies.push('I found nothing about that in my memory.')
+    if (facts.length === 0)
+      replies.push('Nothing that you told me has these words. What else I know you can change under “Memory”.')
     else if (isClear) for (const fact of facts) perhaps.add(fact)
     else replies.push(`Which of these do you mean?\n\n${listOf(facts)}\n\nSay “Forget” and its words.`)
   }
@@ -136,8 +145,10 @@ export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string)
     const isAlike = (fact: string) => beginningOf(fact) === beginning && !TELLS_MORE.test(fact.replace(LEAD_IN, ''))
     if (beginning) for (const fact of known.filter(isAlike)) perhaps.add(fact)
     lines.push(...(lines.at(-1) === '---' ? [''] : []), `- ${keep}`)
-    replies.push('I’ll remember that. It’s in my memory now.')
+    // Not "I'll remember": they may have asked to be reminded.
+    replies.push('It’s in my memory now. Ask me for it any time.')
   } else if (keep) replies.push('I know that already.')
+  if (asks) replies.push('I haven’t answered your question: ask it by itself.')
   if (perhaps.size > 0) {
     const one = perhaps.size > 1 ? ' For one of them, say “Forget” and its words.' : ''
     replies.push(`I ${keep ? 'also ' : ''}have this:\n\n${listOf([...perhaps])}\n\n${MAY_I} Then say “Yes”.${one}`)
