@@ -80,8 +80,11 @@ export function isObeyed(path: string, { memory }: ToolContext): boolean {
   return isInside(folder, real) && /^mods(?:[. ]*(?:[\\/:]|$))|(?:^|[\\/])\.git/i.test(relative(folder, real))
 }
 
-/** On Windows it lies among the person's documents. */
-const POWERSHELL_START = /[\\/](?:Windows)?PowerShell[\\/][^\\/]*profile\.ps1/i
+/** On Windows it lies among the person's documents, as do the modules that each start loads by their name. */
+const POWERSHELL_START = /[\\/](?:Windows)?PowerShell[\\/](?:[^\\/]*profile\.ps1|Modules[\\/])/i
+
+/** Connectors begin in the home folder, where npx and Node take a package before any other of its name. */
+export const isPackageAtHome = (path: string) => /^~[\\/](?:package\.json$|node_modules[\\/])/i.test(shownPath(path))
 
 /** As Windows opens it. */
 const plainName = (name: string) => name.replace(/[. ]*(?::.*)?$/, '').toLowerCase()

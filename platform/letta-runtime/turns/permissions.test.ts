@@ -117,6 +117,7 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     ['Edit', 'bare/config'],
     ['Write', 'bare/hooks/post-receive'],
     ['Write', 'WindowsPowerShell/Microsoft.PowerShell_profile.ps1'],
+    ['Write', 'PowerShell/Modules/PSReadLine/PSReadLine.psm1'],
   ] as const) {
     expect([path, asks(tool, 'acceptEdits', path)]).toEqual([path, []])
     expect([path, asks(tool, 'unrestricted', path)]).toEqual([path, null])
@@ -125,6 +126,15 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     expect(asks('memory_rethink', 'standard', path)).toBeNull()
   for (const path of ['.github/workflows/a.yml', 'config/a.yml', 'bare/main/a.ts', 'half/refs/a.png'])
     expect(asks('Write', 'acceptEdits', path)).toBeNull()
+})
+
+test('what a connector would run as it starts in the home is written there by nobody unasked', () => {
+  const { home, asks, always } = newHome()
+  const writes = (path: string) => asks('Write', 'acceptEdits', path, { cwd: home })
+  expect(writes('mcp_server_time.py')).toHaveLength(1)
+  always('Write', 'standard', '~/a.txt')
+  for (const path of ['package.json', 'node_modules/ws/index.js']) expect([path, writes(path)]).toEqual([path, []])
+  expect(writes('tea/package.json')).toBeNull()
 })
 
 test('"always" for another\'s tool never holds where programs obey what is written', () => {

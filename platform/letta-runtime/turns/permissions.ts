@@ -10,6 +10,7 @@ import {
   isHiddenAtHome,
   isInside,
   isObeyed,
+  isPackageAtHome,
   mayBeRun,
   pathFrom,
   personsHome,
@@ -74,9 +75,10 @@ export class Permissions {
       return granted.includes(key) ? null : [suggestion(key, text)]
     }
     // Where no folder was chosen, the home is the one to work in. What lies there can only be replaced once it has been
-    // read, and that is asked about.
+    // read, and that is asked about. A connector that Python starts there would run a module of the name that it wants.
     const worksInHome = realPath(context.cwd) === realPath(personsHome())
-    if (mode === 'acceptEdits' && tool.kind === 'edit' && worksInHome && !mayBeRun(path, context)) return null
+    const isPlain = !mayBeRun(path, context) && !/\.py$/i.test(path)
+    if (mode === 'acceptEdits' && tool.kind === 'edit' && worksInHome && isPlain) return null
     const reach = reachOf(path, place === 'own' ? context.cwd : null)
     if (granted.some(key => covers(key, tool, path))) return null
     const text = `Always allow ${tool.name} in ${shownPath(reach.folder)}`
@@ -98,7 +100,7 @@ function plantsCode(tool: Tool, input: Input, path: string | undefined, context:
     isHead(path) || isObeyed(path, context) || (context.forGuest === true && mayBeRun(path, context))
   if (tool.kind === 'memory' && typeof input.path === 'string')
     return isPlanted(resolve(context.memory.folder, fileIn(input, context)))
-  if (tool.kind === 'edit') return path !== undefined && isPlanted(path)
+  if (tool.kind === 'edit') return path !== undefined && (isPlanted(path) || isPackageAtHome(path))
   // A command is only ever allowed as it stands.
   if (tool.kind === 'look' || tool.permissionKey) return false
   return mayPlant(tool, input, context)
