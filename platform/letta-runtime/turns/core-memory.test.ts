@@ -20,7 +20,7 @@ test('a core memory beyond its budget leaves room for the chat, names what is mi
   expect(core.match(/<memory_file path="topic/g)).toHaveLength(6)
   expect(core.match(/^- topic-.*: About topic/gm)).toHaveLength(26)
   expect(core).toContain('there is room for about 128000 characters')
-  expect(core).toMatch(/Further files:\n- people\/ana\.md.*\n- list\.txt\n/)
+  expect(core).toMatch(/Further files:\n- list\.txt\n- people\/ana\.md/)
 
   const small = coreMemory(notes, 4_096)
   expect(estimateTokens(small)).toBeLessThan(2_000)
@@ -28,12 +28,15 @@ test('a core memory beyond its budget leaves room for the chat, names what is mi
   expect(coreMemory([note('MEMORY.md', 400), note('tea.md', 400)], 128_000)).not.toContain('there is room')
 })
 
-test('of thousands of notes only those are read that a prompt can show', () => {
-  const many = Array.from({ length: 1000 }, (_, number) => note(`people/${1000 + number}.md`, 400))
+test('of thousands of notes only those are read that a prompt can show, of each folder some', () => {
+  const many = Array.from({ length: 1000 }, (_, number) => note(`diary/${1000 + number}.md`, 400)).concat(
+    note('people/ana.md', 4),
+  )
   const rooted = [note('MEMORY.md', 400), note('history/index.md', 4), ...many, note('skills/tea/SKILL.md', 4)]
   for (const notes of [rooted, [note('system/human.md', 400), ...many]]) {
     const chosen = filesOfPrompt(notes) as Note[]
     expect(chosen).toHaveLength(202)
     expect(coreMemory(chosen, 128_000)).toBe(coreMemory(notes, 128_000))
+    expect(coreMemory(chosen, 8_000)).toMatch(/^- diary\/1000\.md[\s\S]*^- people\/ana\.md/m)
   }
 })

@@ -1,4 +1,5 @@
 // What of a companion's memory stands in its prompt: the notes of the core whole, of all others the names.
+import { dirname } from 'node:path/posix'
 import { isWritten } from '../store/memory/memory-files.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { Note, NoteFile } from '../store/store.ts'
@@ -12,13 +13,15 @@ const MOST_LISTED = 200
 /** Who the companion is, and with whom: of these at least a part is always there. */
 const IDENTITY = /^(?:system\/)?(?:MEMORY|persona|human|relationship)\.md$/
 
-const isHistory = ({ relative_path }: NoteFile) => relative_path.startsWith('history/')
-
-/** Own notes come first. The index of an imported history takes the room that they leave, and plain texts, often hundreds, the rest. */
-const rankOf = (file: NoteFile) => (file.kind === 'markdown' ? Number(isHistory(file)) : 2)
-
 const listed = ({ relative_path, description }: Note) =>
   `- ${relative_path}${description ? `: ${description.slice(0, 300).toWellFormed()}` : ''}`
+
+/** Each folder in turn gives one, or a diary would leave no room for what the companion knows of people. */
+function inTurn<File extends NoteFile>(files: File[]): File[] {
+  const folders = Map.groupBy(files, ({ relative_path }) => dirname(relative_path))
+  const turns = new Map([...folders.values()].flatMap(beside => beside.map((file, turn) => [file, turn])))
+  return files.toSorted((one, other) => turns.get(one)! - turns.get(other)!)
+}
 
 /** The core, and of all others those that can be listed. */
 function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: File[] } {
@@ -26,7 +29,7 @@ function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: 
   const isRooted = texts.some(({ relative_path }) => relative_path === 'MEMORY.md')
   const isCore = ({ kind, relative_path }: NoteFile) =>
     kind === 'markdown' && (isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/'))
-  const others = texts.filter(file => !isCore(file)).sort((one, other) => rankOf(one) - rankOf(other))
+  const others = inTurn(texts.filter(file => !isCore(file)))
   // One more than is shown tells that there are more.
   return { core: texts.filter(isCore), others: others.slice(0, MOST_LISTED + 1) }
 }
@@ -88,6 +91,7 @@ function section(title: string, notes: Note[], budget: number): string[] {
     .slice(0, MOST_LISTED)
     .map(listed)
     .filter(line => (left -= estimateTokens(line)) > 0)
+    .sort()
   const more = lines.length < notes.length ? ['(There are more: Memory lists and finds them.)'] : []
   return lines.length > 0 ? [title, ...lines, ...more] : []
 }
