@@ -267,26 +267,6 @@ test('another account that is chosen during a check-in hears nothing of it', asy
   expect(await room.view()).toMatchObject({ items: [], policy: { enabled: false } })
 })
 
-test('after a new sign-in an account has its follow-ups again, and another account never has them', async () => {
-  const room = await roomFixture('cloud')
-  const { live, intentions, cloud, settings } = room
-  await room.say(room.wren, '!say Hello.')
-  await room.switchOn()
-  await room.keepDue('The interview')
-  const signIn = async (account?: string) => {
-    settings.updateSettings({ apiKey: cloud!.createApiKey(account) })
-    await live.connection.reconnect()
-    await intentions.tickIntentions()
-  }
-  await signIn('somebody-else')
-  expect(await room.view()).toMatchObject({ items: [], policy: { enabled: false } })
-  await signIn()
-  expect(await room.view()).toMatchObject({ items: [{ summary: 'The interview' }], policy: { dailyLimit: 5 } })
-  await room.say(room.wren, '!say Hello again.')
-  await intentions.tickIntentions()
-  expect((await room.view()).items).toMatchObject([{ dispatch: 'delivered', attemptCount: 1 }])
-})
-
 test('an archived chat gets its check-in only when it is brought back, and a recorded history has none', async () => {
   const room = await roomFixture()
   const { intentions, client, wren } = room

@@ -34,8 +34,6 @@ export class Intentions {
   #store: IntentionsStore | undefined
   #controller: IntentionsController | undefined
   #stopTicking: (() => void) | undefined
-  /** Chats that aren't this connection's, by its id. */
-  readonly #strange = new Set<string>()
 
   constructor(path: string, clock: Clock, connectionId: () => string) {
     this.#path = path
@@ -107,7 +105,6 @@ export class Intentions {
   async tickIntentions(): Promise<void> {
     if (!this.#hooks?.isConnected() || !this.#store) return
     try {
-      await this.#bringHome(this.#store, this.#hooks)
       const scopes = this.#store.scopes().filter(scope => this.isCurrent(scope))
       const { errors, dispatched } = await this.activeController().tick(scopes)
       if (errors.some(({ error }) => error !== STALE_TICK)) {
@@ -122,22 +119,6 @@ export class Intentions {
       describeStorageFailure(failure, 'run background intentions pass')
       this.lastStatus =
         'The intentions background pass stopped safely. Open this panel to verify the store and current connection.'
-    }
-  }
-
-  /** After a new sign-in it may be another account, or the same: then its chats are there. */
-  async #bringHome(store: IntentionsStore, hooks: IntentionsRuntimeHooks): Promise<void> {
-    const here = this.intentionsConnectionId()
-    for (const scope of store.scopes()) {
-      const chat = `${here} ${scope.conversationId}`
-      if (scope.connectionId === here || this.#strange.has(chat)) continue
-      try {
-        await hooks.validateConversation(scope.agentId, scope.conversationId)
-        if (this.intentionsConnectionId() !== here) return
-        store.moveScope(scope, here)
-      } catch (failure) {
-        if (!(failure instanceof LettaConnectionError)) this.#strange.add(chat)
-      }
     }
   }
 

@@ -48,26 +48,6 @@ export const policies = (db: Database) => ({
       .filter(row => JSON.parse(row.policy).enabled === true)
       .map(row => scopeOfKey(row.scope)),
 
-  /** Files all that is kept of a chat under another connection. What stands there already stays as it is. */
-  moveScope(scope: FollowupScope, connectionId: string): void {
-    const before = scopeKey(scope)
-    const after = scopeKey({ ...scope, connectionId })
-    const tables = db.all<{ name: string }>(
-      "SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE 'intention%'",
-    )
-    db.tx(() => {
-      db.run(
-        "UPDATE intentions SET data = json_set(data, '$.scope.connectionId', ?) WHERE scope = ?",
-        connectionId,
-        before,
-      )
-      for (const { name } of tables) {
-        db.run(`UPDATE OR IGNORE ${name} SET scope = ? WHERE scope = ?`, after, before)
-        db.run(`DELETE FROM ${name} WHERE scope = ?`, before)
-      }
-    })
-  },
-
   getCheckpoint(scope: FollowupScope): string | null {
     const sql = 'SELECT cursor FROM intention_settings WHERE scope = ?'
     return db.get<{ cursor: string | null }>(sql, scopeKey(scope))?.cursor ?? null
