@@ -19,12 +19,18 @@ test('what was told in other words is shown all the same', async () => {
   expect(answer).toBe('Nothing in my memory has these words. You told me: “I’m Sarah”.')
 })
 
+const TO_PHONE = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageChannel tool.'
+
 test.each([
-  ['Please remind me to take my pills.', 'A reminder: “take my pills”.'],
-  ['My plants need water!', 'A reminder: “My plants need water!”.'],
-  ['What is on my list?', 'Nothing in my memory'],
-])('the schedule “%s” has it say “%s”', async (prompt, said) => {
-  expect(await answerTo({ content: prompt, otid: 'schedule-1' }, '', '')).toContain(said)
+  ['Please remind me to take my pills.', '', 'A reminder: “take my pills”.'],
+  ['My plants need water!', '', 'A reminder: “My plants need water!”.'],
+  ['Have you called Ana?', 'Nothing speaks of that.', 'A reminder: “Have you called Ana?”.'],
+  ['What is on my list?', 'facts.md:5: - Milk', 'A reminder: “What is on my list?”. You told me: “Milk”.'],
+])('the schedule “%s” has it say so, also on the phone', async (prompt, known, said) => {
+  const scheduled = { otid: 'schedule-1' }
+  expect(await answerTo({ ...scheduled, content: prompt }, known)).toBe(said)
+  const sent = { channel: 'telegram', account_id: 'Pocket', message: said }
+  expect(await answerTo({ ...scheduled, content: prompt + TO_PHONE }, known)).toBe(JSON.stringify(sent))
 })
 
 test('it says how to connect another model whenever one is asked for, and begins a deleted file anew', async () => {
@@ -48,9 +54,11 @@ async function answerTo(question: string | Partial<UserMessage>, ...found: strin
     { role: 'user', ...(typeof question === 'string' ? { content: question } : question) },
     ...results,
   ] as StoredMessage[]
-  const request = { system: '', messages, tools: [{ name: 'Memory' }] } as ModelRequest
+  const request = { system: '', messages, tools: [{ name: 'Memory' }, { name: 'MessageChannel' }] } as ModelRequest
   let answer = ''
-  for await (const event of builtInModel({} as never, {}).answer(request))
+  for await (const event of builtInModel({} as never, {}).answer(request)) {
     if (event.type === 'text') answer += event.text
+    if (event.type === 'toolCall') answer += JSON.stringify(event.arguments)
+  }
   return answer
 }

@@ -1,10 +1,9 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
-import { FROM_SCHEDULE, MAY_STAY_QUIET, readDelivery } from '../../../../ground/schedule-delivery.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, noSuchFile } from '../../tools/memory.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
-import { answerWhereAsked, sentIn } from './channel-answer.ts'
+import { answerWhereAsked, isReminder, sentIn } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
 import { asksToForget, type Change, fulfil, wishIn } from './fact-keeper.ts'
 import { ownWords } from './own-words.ts'
@@ -76,8 +75,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   const isKnown = request.messages.slice(0, from).some(saidIt)
 
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : WHAT_IT_IS)
-  else if (isScheduled(asked) && wish.kind !== 'find' && !text.includes(MAY_STAY_QUIET))
-    yield* speak(`A reminder: “${reminderIn(text)}”.`)
+  else if (isReminder(asked)) yield* remind(text, wish.kind === 'find', results)
   else if (text === '') yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
   else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
@@ -87,14 +85,12 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
 }
 
-const isScheduled = (asked?: StoredMessage) => asked?.role === 'user' && asked.otid?.startsWith(FROM_SCHEDULE)
-
-/** The message of a schedule is for the person, unless it asks something. */
-const reminderIn = (prompt: string) =>
-  (readDelivery(prompt)?.before ?? prompt)
-    .trim()
-    .replace(/^(?:please )?(?:remind me|remember)(?: (?:to|that|about|of))?:? /i, '')
-    .replace(/\.$/, '')
+/** The message of a schedule is for the person. To a question belongs what the memory has of it. */
+function* remind(text: string, asks: boolean, [known]: ToolResultMessage[]): Generator<ModelEvent> {
+  const words = text.replace(/^(?:please )?(?:remind me|remember)(?: (?:to|that|about|of))?:? /i, '').replace(/\.$/, '')
+  if (asks && !known) yield callTo('Memory', { query: text })
+  else yield* speak(`A reminder: “${words}”.${known && hitsIn(known).length > 0 ? ` ${found(known)}` : ''}`)
+}
 
 /** Also what it sent through a channel. */
 function lastAnswer(messages: StoredMessage[]): string {

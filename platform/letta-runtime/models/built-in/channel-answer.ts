@@ -1,4 +1,5 @@
 // The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way.
+import { FROM_SCHEDULE, MAY_STAY_QUIET, readDelivery } from '../../../../ground/schedule-delivery.ts'
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 
@@ -11,14 +12,20 @@ export const sentIn = ({ content }: StoredMessage) =>
     ? content.map(part => (part.type === 'toolCall' && part.name === TOOL ? part.arguments.message : '')).join('')
     : ''
 
+/** Whether a schedule sent it, and no heartbeat, which has nothing to say. */
+export const isReminder = (asked?: StoredMessage) =>
+  asked?.role === 'user' && !!asked.otid?.startsWith(FROM_SCHEDULE) && !plainText(asked).includes(MAY_STAY_QUIET)
+
 type Converse = (request: ModelRequest, from: number) => AsyncGenerator<ModelEvent>
 
 /** What `converse` answers to the message at `from`, sent through its channel when it came from one. */
 export async function* answerWhereAsked(converse: Converse, request: ModelRequest, from: number) {
   const { messages, tools } = request
   const asked = messages[from]
-  const [, channel, body = ''] = (asked && NOTIFICATION.exec(plainText(asked))) ?? []
-  if (!channel || !tools.some(({ name }) => name === TOOL)) return yield* converse(request, from)
+  const said = asked ? plainText(asked) : ''
+  const delivery = isReminder(asked) ? readDelivery(said) : undefined
+  const [, channel = delivery?.channel, body = delivery?.before ?? ''] = NOTIFICATION.exec(said) ?? []
+  if (!channel) return yield* converse(request, from)
   if (messages.slice(from).some(message => message.role === 'toolResult' && message.toolName === TOOL)) return
 
   const words = body
@@ -27,11 +34,14 @@ export async function* answerWhereAsked(converse: Converse, request: ModelReques
     .replaceAll('&amp;', '&')
     .trim()
   const plain = { ...asked, content: words || 'What can you do?' } as StoredMessage
+  const events = converse({ ...request, messages: messages.with(from, plain) }, from)
+  if (!tools.some(({ name }) => name === TOOL)) return yield* events
   let message = ''
-  for await (const event of converse({ ...request, messages: messages.with(from, plain) }, from)) {
+  for await (const event of events) {
     if (event.type === 'text') message += event.text
     else yield event
   }
   const id = `call-${crypto.randomUUID()}`
-  if (message) yield { type: 'toolCall', id, name: TOOL, arguments: { channel, message } } as const
+  const to = { channel, ...(delivery && { account_id: delivery.name }) }
+  if (message) yield { type: 'toolCall', id, name: TOOL, arguments: { ...to, message } } as const
 }
