@@ -206,16 +206,18 @@ test('a search says where it stopped in a file that is no text', async () => {
   )
 })
 
-test('a PDF or a letter from Word isn’t replaced by plain text, and a program that knows PDFs is none', async () => {
-  const letter = 'PK\x03\x04\0Dear Grandma'
+test('a PDF, a Word letter or somebody’s accounts aren’t replaced by text, and a program that knows PDFs is none', async () => {
+  const binary = { 'letter.docx': 'PK\x03\x04\0Dear Grandma', 'house.gnucash': 'SQLite format 3\0' }
   const { cwd, run } = folder({
     'bill.pdf': '%PDF-1.4\n42 euros',
     'read.py': 'SIGN = "%PDF-"',
-    'letter.docx': letter,
+    ...binary,
   })
-  await run('Read', { file_path: 'letter.docx' })
-  await expect(run('Write', { file_path: 'letter.docx', content: 'Dear' })).rejects.toThrow('Write to another file')
-  expect(readFileSync(join(cwd, 'letter.docx'), 'utf8')).toBe(letter)
+  for (const [file_path, before] of Object.entries(binary)) {
+    await run('Read', { file_path })
+    await expect(run('Write', { file_path, content: 'Dear' })).rejects.toThrow('Write to another file')
+    expect(readFileSync(join(cwd, file_path), 'utf8')).toBe(before)
+  }
   await expect(run('Write', { file_path: 'new.docx', content: 'Dear' })).rejects.toThrow('as .docx')
   expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')
   await expect(run('Write', { file_path: 'bill.pdf', content: '43 euros' })).rejects.toThrow('Write to another file')
@@ -225,15 +227,6 @@ test('a PDF or a letter from Word isn’t replaced by plain text, and a program 
     'Nothing matches.\n(PDFs, whose text only Read gives: bill.pdf.)',
   )
   expect(readFileSync(join(cwd, 'bill.pdf'), 'utf8')).toContain('42')
-})
-
-test('a binary file is replaced once it was seen to be one', async () => {
-  const { cwd, run } = folder({ 'a.bin': 'a\0b' })
-  const write = () => run('Write', { file_path: 'a.bin', content: 'text' })
-  await expect(write()).rejects.toThrow('Read it first')
-  await run('Read', { file_path: 'a.bin' })
-  await write()
-  expect(readFileSync(join(cwd, 'a.bin'), 'utf8')).toBe('text')
 })
 
 test('a file is found by a name that looks the same', async () => {

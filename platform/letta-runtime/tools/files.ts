@@ -60,16 +60,11 @@ export const readTool: Tool = {
       if (mimeType) {
         if (mark.size > LARGEST) throw new Error(`${path} is a picture of ${inWords(mark.size)}, which is too large.`)
         const data = await file.readFile()
-        knows(ALL)
         return { content: [{ type: 'image', data: data.toString('base64'), mimeType }] }
       }
       const pdf = isPdf(seen) ? await textOfPdf(path, file, mark, context.signal) : null
       const form = pdf === null ? textForm(seen, isWhole) : null
-      if (!form && pdf === null) {
-        // More of it can't be known.
-        knows(ALL)
-        return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
-      }
+      if (!form && pdf === null) return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
       const order = {
         from: atLeastOne(input.offset) ?? 1,
         character: atLeastOne(input.character) ?? 1,
@@ -87,12 +82,9 @@ export const readTool: Tool = {
 /** Only by its beginning: the source of a program that reads PDFs has this mark, too, further down. */
 const isPdf = (beginning: Buffer) => beginning.toString('latin1', 0, 5) === '%PDF-'
 
-/** As Word, LibreOffice and Excel save, the older ones too. */
-const OFFICE = /^(?:PK\x03\x04|\xd0\xcf\x11\xe0)/
-
 /** A model that was given its text, by Read or by a command, may take it for a text file, and would destroy it. */
-function refuseDocument(path: string, bytes: Buffer): void {
-  const kind = isPdf(bytes) ? 'a PDF' : OFFICE.test(bytes.toString('latin1', 0, 4)) ? 'a packed document' : null
+function refuseNoText(path: string, bytes: Buffer): void {
+  const kind = isPdf(bytes) ? 'a PDF' : textForm(bytes) ? null : 'a binary file'
   if (kind) throw new Error(`${path} is ${kind}, and no text. Write to another file, or use a command.`)
 }
 
@@ -155,7 +147,7 @@ const write: Tool = {
     const before = (await markOfFile(path)) && (await readWhole(path))
     const given = text(input, 'content')
     if (!given.startsWith('%PDF-')) {
-      if (before) refuseDocument(path, before.bytes)
+      if (before) refuseNoText(path, before.bytes)
       else refuseDocumentName(path)
     }
     if (before) refuseUnseen(path, before, context, true)
@@ -227,10 +219,9 @@ const edit: Tool = {
   async run(input, context) {
     const path = target(input, context)
     const before = await readWhole(path)
-    refuseDocument(path, before.bytes)
+    refuseNoText(path, before.bytes)
     refuseUnseen(path, before, context, false)
-    const form = textForm(before.bytes)
-    if (!form) throw new Error(`${path} is a binary file, not a text.`)
+    const form = textForm(before.bytes)!
     if (before.bytes.length % form.unit !== 0)
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
