@@ -44,8 +44,10 @@ test('it says how to connect another model whenever one is asked for, and begins
   expect(await say('Don’t remember that!')).toContain('I left my memory as it is')
   await client.request('delete_memory_file', { ...file, commit_message: 'Delete' })
   expect(await say('My cat is called Moss')).toContain('in my memory now')
+  expect(await say('<attached-image name="moss.png" />')).toContain('beyond me')
+  await say('My cat is ill\n<attached-image name="moss.png" />')
   const { content } = await client.request('read_memory_file', file)
-  expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- My cat is called Moss\n$/)
+  expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- My cat is called Moss\n- My cat is ill\n$/)
 })
 
 async function answerTo(question: string | Partial<UserMessage>, ...found: string[]) {

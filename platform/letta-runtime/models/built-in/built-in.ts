@@ -76,7 +76,8 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
 
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : WHAT_IT_IS)
   else if (isReminder(asked)) yield* remind(text, wish.kind === 'find', results)
-  else if (text === '') yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
+  else if (text === '' && !said.includes('<attached-'))
+    yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
   else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
   else if (wish.kind === 'secret') yield* speak(NO_SECRETS)

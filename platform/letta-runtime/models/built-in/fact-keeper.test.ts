@@ -64,7 +64,9 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   expect(say('Yes')).toBe('I’ve forgotten “My boat is called Ida”.')
   say('My dog is called Rex')
   say('My wife’s dog is called Bella')
-  expect(say('Forget about my dog')).toContain('\n- My dog is called Rex\n\nShall I forget all of it?')
+  expect(say('Forget about my dog')).toMatch(
+    /\n- My dog is called Rex\n\nShall I .* This stays:\n\n- My wife’s dog is called Bella$/,
+  )
   expect(wishIn('ok', reply).kind).toBe('other')
   expect(wishIn('Yes, but only the first', reply).kind).toBe('other')
   expect(say('Yes, forget it please!')).toBe('I’ve forgotten “My dog is called Rex”.')

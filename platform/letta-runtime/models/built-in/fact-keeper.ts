@@ -26,7 +26,7 @@ const KEEP =
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
 const ASKS =
-  /\?$|^(?:(?:who|what|where|how)s?|when(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
+  /\?$|^(?:(?:who|what|where|how)s?|whens?(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
 const ABOUT_THE_PERSON = /^(?:i|im|ive|we|my|our)\b/i
 /** "I think", "I want to" and the like are talk. */
 const TALK =
@@ -128,12 +128,15 @@ export function fulfil(
     .filter(line => !gone.some(fact => line === `- ${fact}`))
   const known = factsIn(lines.join('\n'))
   const perhaps = new Set<string>()
+  /** Whoever has "My visit was cancelled" forgotten is told that the visit itself stays. */
+  let stays: string[] = []
 
   if (gone.length > 0) replies.push(`I’ve forgotten ${gone.map(fact => `“${fact}”`).join(' and ')}.`)
   else if (forget && isVague(forget))
     replies.push('Tell me what it is about, and I’ll forget it. For everything, delete facts.md under “Memory”.')
   else if (forget || agreed.length > 0) {
-    const { facts, isClear } = factsAbout(forget, known)
+    const { facts, others, isClear } = factsAbout(forget, known)
+    stays = others
     if (facts.length === 0)
       replies.push('Nothing that you told me has these words. What else I know you can change under “Memory”.')
     else if (isClear) for (const fact of facts) perhaps.add(fact)
@@ -151,7 +154,11 @@ export function fulfil(
   if (asks) replies.push('I haven’t answered your question: ask it by itself.')
   if (perhaps.size > 0) {
     const one = perhaps.size > 1 ? ' For one of them, say “Forget” and its words.' : ''
-    replies.push(`I ${keep ? 'also ' : ''}have this:\n\n${listOf([...perhaps])}\n\n${MAY_I} Then say “Yes”.${one}`)
+    const left = stays.filter(fact => !perhaps.has(fact))
+    const rest = left.length > 0 ? ` This stays:\n\n${listOf(left)}` : ''
+    replies.push(
+      `I ${keep ? 'also ' : ''}have this:\n\n${listOf([...perhaps])}\n\n${MAY_I} Then say “Yes”.${one}${rest}`,
+    )
   }
   return { file: isNews || gone.length > 0 ? `${lines.join('\n')}\n` : file, reply: replies.join(' ') }
 }
@@ -163,7 +170,12 @@ function factsAbout(about: string, known: string[]) {
   const phrase = inWords(about.replace(/^.*\babout\b|^(?:the|an?)\b/i, ''))
   const words = new WordWeights(wordsOf(about))
   const near = known.map(line => ({ line })).filter(({ line }) => words.find(line).some(({ share }) => share === 1))
-  const same = near.filter(({ line }) => inWords(line).includes(phrase))
-  const facts = (same.length > 0 ? same : closestLines(near, about)).map(({ line }) => line)
-  return { facts, isClear: same.length > 0 || facts.length === 1 }
+  const closest = closestLines(near, about).map(({ line }) => line)
+  const same = closest.filter(fact => inWords(fact).includes(phrase))
+  const facts = same.length > 0 ? same : closest
+  return {
+    facts,
+    others: closest.filter(fact => !facts.includes(fact)),
+    isClear: same.length > 0 || facts.length === 1,
+  }
 }

@@ -7,5 +7,5 @@ export const ownWords = (text: string) =>
       withinElements(rest, `</${name}>`, closed =>
         closed.replace(new RegExp(`<${name}\\b[\\s\\S]*?</${name}>`, 'g'), ''),
       ),
-    text,
+    text.replace(/<attached-image name="[^"]*" \/>/g, ''),
   )
