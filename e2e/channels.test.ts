@@ -55,7 +55,7 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
   await see('Allowed:')
   phone.write(bo, 'Me too!')
   phone.write(ana, 'My cat is called Moss', { photo: picture() })
-  await soon(() => phone.textsIn(ana.id).at(-1)).toContain('I’ll remember that')
+  await soon(() => phone.textsIn(ana.id).at(-1)).toContain('in my memory now')
   await application.openMainChat()
   await see('via Telegram · Accepted by channel')
   const shown = application.page.getByRole('main').locator('img[alt*="image"]')
