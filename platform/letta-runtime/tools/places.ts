@@ -84,7 +84,7 @@ export function isObeyed(path: string, { memory }: ToolContext): boolean {
 const POWERSHELL_START = /[\\/](?:Windows)?PowerShell[\\/](?:[^\\/]*profile\.ps1|Modules[\\/])/i
 
 /** Connectors begin in the home folder, where npx and Node take a package before any other of its name. */
-export const isPackageAtHome = (path: string) => /^~[\\/](?:package\.json$|node_modules[\\/])/i.test(shownPath(path))
+export const isPackageAtHome = (path: string) => /^~[\\/](?:package\.json|node_modules)\b/i.test(shownPath(path))
 
 /** As Windows opens it. */
 const plainName = (name: string) => name.replace(/[. ]*(?::.*)?$/, '').toLowerCase()
