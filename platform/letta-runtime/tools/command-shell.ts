@@ -63,7 +63,10 @@ function gitsBash(env: NodeJS.ProcessEnv, exists: (path: string) => boolean): st
  * its business.
  */
 export function commandEnvironment(env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv {
-  const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...inherited } = env
+  const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...own } = env
+  // What is started from the Dock has no locale, and `pbcopy` and `tar` then garble or refuse every letter beyond ASCII.
+  const lacksLocale = platform === 'darwin' && !(env.LC_ALL || env.LC_CTYPE || env.LANG)
+  const inherited = lacksLocale ? { ...own, LC_CTYPE: 'en_US.UTF-8' } : own
   const home = env.TALLOWMERE_USER_HOME
   if (!home) return inherited
   const { USERPROFILE: _profile, GIT_CONFIG_GLOBAL: gitSettings, ...rest } = inherited
