@@ -1,5 +1,7 @@
 // What a model gives to a tool, held against what the tool takes. Nobody should be asked about a call that can't work, or
 // be shown an argument that changes nothing.
+import { listOf } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import type { Input, Tool } from './tool.ts'
 
 interface Schema {
@@ -17,11 +19,31 @@ export interface KnownInput {
 /** No system opens a longer one, and it would take long to look where it leads. */
 const LONGEST_PATH = 4096
 
+interface Value {
+  type?: unknown
+  anyOf?: unknown
+}
+
+const typesOf = ({ type, anyOf }: Value): unknown[] => [type, ...(listOf(anyOf) as Value[]).map(typesOf)].flat()
+
+/** Small models write a number or a whole list as text, and some of their ways to call have nothing else. */
+function asTaken(value: unknown, schema: unknown): unknown {
+  const types = typesOf((schema ?? {}) as Value)
+  if (typeof value !== 'string' || types.includes('string')) return value
+  const meant = parseJson(value)
+  const type = meant === null ? 'null' : Array.isArray(meant) ? 'array' : typeof meant
+  return types.includes(type) || (types.includes('integer') && Number.isInteger(meant)) ? meant : value
+}
+
 /** Fails when something is missing, with the names that the tool has for it. */
-export function knownInput({ name, kind, parameters }: Tool, given: Input): KnownInput {
+export function knownInput({ name, kind, parameters }: Tool, written: Input): KnownInput {
   const { properties, required = [], additionalProperties } = parameters as Schema
+  if (!properties) return { input: written, note: null }
+  const given = Object.fromEntries(
+    Object.entries(written).map(([argument, value]) => [argument, asTaken(value, properties[argument])]),
+  )
   // Tools of somebody else may take more than they say, and complain for themselves.
-  if (!properties || (kind === 'client' && additionalProperties !== false)) return { input: given, note: null }
+  if (kind === 'client' && additionalProperties !== false) return { input: given, note: null }
   const names = Object.keys(given)
   const unknown = names.filter(argument => !Object.hasOwn(properties, argument))
   const missing = required.filter(argument => given[argument] === undefined || given[argument] === null)
