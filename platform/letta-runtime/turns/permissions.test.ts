@@ -128,13 +128,16 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     expect(asks('Write', 'acceptEdits', path)).toBeNull()
 })
 
-test('what a connector would run as it starts in the home is written there by nobody unasked', () => {
+test('in the home nothing is written unasked that a program there would run', () => {
   const { home, asks, always } = newHome()
   const writes = (path: string) => asks('Write', 'acceptEdits', path, { cwd: home })
-  expect(writes('mcp_server_time.py')).toHaveLength(1)
+  // Python runs the first two as it starts, a connector's too; Windows finds the third in place of a command.
+  for (const path of ['calendar.py', 'miniconda3/lib/site-packages/a.pth', 'scoop/shims/git.cmd', 'bin/git'])
+    expect([path, writes(path)]).toMatchObject([path, [{ text: expect.stringContaining('Always allow Write in ~') }]])
   always('Write', 'standard', '~/a.txt')
+  expect(writes('calendar.py')).toBeNull()
+  // Connectors begin in the home, where npx and Node find these first.
   for (const path of ['package.json', 'node_modules/ws/index.js']) expect([path, writes(path)]).toEqual([path, []])
-  expect(writes('tea/package.json')).toBeNull()
 })
 
 test('"always" for another\'s tool never holds where programs obey what is written', () => {

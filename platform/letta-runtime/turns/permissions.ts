@@ -28,6 +28,9 @@ const ALLOWED: Record<PermissionMode, ToolKind[]> = {
   unrestricted: ['look', 'memory', 'edit', 'run', 'client'],
 }
 
+/** No program runs it by itself, wherever it lies. */
+const PAPER = /\.(?:md|txt|csv|tsv|html?|css|svg|rtf|tex|ics|vcf)$/i
+
 export const isMode = (mode: unknown): mode is PermissionMode =>
   typeof mode === 'string' && Object.hasOwn(ALLOWED, mode)
 
@@ -75,9 +78,9 @@ export class Permissions {
       return granted.includes(key) ? null : [suggestion(key, text)]
     }
     // Where no folder was chosen, the home is the one to work in. What lies there can only be replaced once it has been
-    // read, and that is asked about. A connector that Python starts there would run a module of the name that it wants.
+    // read, and that is asked about. Programs lie there too, and take up what is put beside them.
     const worksInHome = realPath(context.cwd) === realPath(personsHome())
-    const isPlain = !mayBeRun(path, context) && !/\.py$/i.test(path)
+    const isPlain = PAPER.test(path) && !mayBeRun(path, context)
     if (mode === 'acceptEdits' && tool.kind === 'edit' && worksInHome && isPlain) return null
     const reach = reachOf(path, place === 'own' ? context.cwd : null)
     if (granted.some(key => covers(key, tool, path))) return null
