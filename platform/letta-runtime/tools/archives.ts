@@ -20,6 +20,9 @@ interface ArchivedFile {
   file: string
 }
 
+/** What an import writes around the words of a conversation: its dates and links would be taken for what was said. */
+const FRAME = /^(?:\*\*.+\*\* · \d{4}-\d\d-\d\d |Imported from \w+\. |Continues (?:from|in) \[\[)/
+
 const prefixOf = ({ name }: AttachedCopy) => `attached/${encodeURIComponent(name)}/`
 
 /** A companion that can't look there is told so, and doesn't take it for empty. */
@@ -86,6 +89,6 @@ async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise
   // Of an imported conversation both tell when it was.
   const about = `${dirname(path)}\n${front?.fields.description ?? ''}`
   return writtenLines(path, toldOf(text, front))
-    .filter(({ line }) => pattern.test(comparable(line)))
+    .filter(({ line }) => !FRAME.test(line) && pattern.test(comparable(line)))
     .map(line => ({ ...line, about }))
 }

@@ -79,8 +79,11 @@ test('an imported history is found when it is asked for, and crowds out none of 
   put('history/claude-undated/leo.md', 'Leo’s E-Mail: leo@example.com')
   expect(await look({ query: 'email' })).toContain('leo@example.com')
   for (const [month, name] of ['March', 'April', 'May'].entries()) {
-    const front = `---\nname: oats\ndescription: ChatGPT conversation from 5 ${name} 2023\n---`
-    put(`history/chatgpt-2023-0${month + 3}/05-oats.md`, `${front}\n\n${'Oats for breakfast.\n\n'.repeat(21)}`)
+    const file = `history/chatgpt-2023-0${month + 3}/05-oats`
+    const front = `---\nname: 05-oats\ndescription: ChatGPT conversation from 5 ${name} 2023: "Oats", 21 messages\n---`
+    const about = `Imported from ChatGPT. Started 5 ${name} 2023. 21 messages. ChatGPT id: 7`
+    const said = `**Robin** · 2023-0${month + 3}-05 14:07 UTC\n\nOats for breakfast.\n\n`.repeat(21)
+    put(`${file}.md`, `${front}\n\n# Oats\n\n${about}\n\n${said}\nContinues in [[${file}-part-2.md]].`)
   }
   for (const query of ['oats 2023-05', 'What did I say about oats in May 2023?'])
     expect(await look({ query })).toMatch(/^history\/chatgpt-2023-05\/05-oats\.md:\d+: Oats/)
