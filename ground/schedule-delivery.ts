@@ -5,6 +5,9 @@ const LAST_LINE = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*
 export const MAY_STAY_QUIET =
   "If nothing needs doing, end quietly with a brief note to yourself, and don't message anybody."
 
+/** Stands between a heartbeat's nudge and what the person adds. */
+export const INSTRUCTIONS = 'Instructions for this heartbeat:'
+
 /** Begins the id of each message that a schedule sends. */
 export const FROM_SCHEDULE = 'schedule-'
 

@@ -1,5 +1,5 @@
 // What a schedule says to its companion: a heartbeat's nudge, and the last line that asks for an answer through a bot.
-import { MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-delivery.ts'
+import { INSTRUCTIONS, MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-delivery.ts'
 
 export const HEARTBEAT_NAME = 'Heartbeat'
 
@@ -14,7 +14,7 @@ const HEARTBEAT = [
 
 export function heartbeatPrompt(instructions: string): string {
   const extra = instructions.trim()
-  return extra ? `${HEARTBEAT}\n\nInstructions for this heartbeat:\n${extra}` : HEARTBEAT
+  return extra ? `${HEARTBEAT}\n\n${INSTRUCTIONS}\n${extra}` : HEARTBEAT
 }
 
 export const channelDisplayName = (id: string) => (id === 'telegram' ? 'Telegram' : id === 'discord' ? 'Discord' : id)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
 import { TestServer, textOf } from '../../server.fixture.ts'
 import type { StoredMessage, UserMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS } from '../../tools/memory.ts'
@@ -24,13 +25,15 @@ const TO_PHONE = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageC
 test.each([
   ['Please remind me to take my pills.', '', 'A reminder: “take my pills”.'],
   ['My plants need water!', '', 'A reminder: “My plants need water!”.'],
+  [`${MAY_STAY_QUIET}\n\n${INSTRUCTIONS}\nMy plants need water!`, '', 'A reminder: “My plants need water!”.'],
+  [MAY_STAY_QUIET, '', ''],
   ['Have you called Ana?', 'Nothing speaks of that.', 'A reminder: “Have you called Ana?”.'],
   ['What is on my list?', 'facts.md:5: - Milk', 'A reminder: “What is on my list?”. You told me: “Milk”.'],
 ])('the schedule “%s” has it say so, also on the phone', async (prompt, known, said) => {
   const scheduled = { otid: 'schedule-1' }
   expect(await answerTo({ ...scheduled, content: prompt }, known)).toBe(said)
   const sent = { channel: 'telegram', account_id: 'Pocket', message: said }
-  expect(await answerTo({ ...scheduled, content: prompt + TO_PHONE }, known)).toBe(JSON.stringify(sent))
+  expect(await answerTo({ ...scheduled, content: prompt + TO_PHONE }, known)).toBe(said && JSON.stringify(sent))
 })
 
 test('it says how to connect another model whenever one is asked for, and begins a deleted file anew', async () => {

@@ -1,4 +1,5 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
+import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, noSuchFile } from '../../tools/memory.ts'
@@ -68,7 +69,8 @@ const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in the
 async function* converse(request: ModelRequest, from: number): AsyncGenerator<ModelEvent> {
   const asked = request.messages[from]
   const said = asked ? plainText(asked) : ''
-  const text = ownWords(said).trim()
+  // Of a heartbeat, what the person wrote.
+  const text = ownWords(said).split(MAY_STAY_QUIET).at(-1)!.replace(INSTRUCTIONS, '').trim()
   const results = request.messages.slice(from + 1).filter(message => message.role === 'toolResult')
   const before = lastAnswer(request.messages.slice(0, from))
   const wish = wishIn(text, before)
@@ -89,7 +91,8 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
 /** The message of a schedule is for the person. To a question belongs what the memory has of it. */
 function* remind(text: string, asks: boolean, [known]: ToolResultMessage[]): Generator<ModelEvent> {
   const words = text.replace(/^(?:please )?(?:remind me|remember)(?: (?:to|that|about|of))?:? /i, '').replace(/\.$/, '')
-  if (asks && !known) yield callTo('Memory', { query: text })
+  if (words === '') yield { type: 'thinking', text: 'Nothing to say.' }
+  else if (asks && !known) yield callTo('Memory', { query: text })
   else yield* speak(`A reminder: “${words}”.${known && hitsIn(known).length > 0 ? ` ${found(known)}` : ''}`)
 }
 

@@ -1,5 +1,5 @@
 // The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way.
-import { FROM_SCHEDULE, MAY_STAY_QUIET, readDelivery } from '../../../../ground/schedule-delivery.ts'
+import { FROM_SCHEDULE, readDelivery } from '../../../../ground/schedule-delivery.ts'
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 
@@ -12,9 +12,8 @@ export const sentIn = ({ content }: StoredMessage) =>
     ? content.map(part => (part.type === 'toolCall' && part.name === TOOL ? part.arguments.message : '')).join('')
     : ''
 
-/** Whether a schedule sent it, and no heartbeat, which has nothing to say. */
-export const isReminder = (asked?: StoredMessage) =>
-  asked?.role === 'user' && !!asked.otid?.startsWith(FROM_SCHEDULE) && !plainText(asked).includes(MAY_STAY_QUIET)
+/** Whether a schedule sent it. */
+export const isReminder = (asked?: StoredMessage) => asked?.role === 'user' && !!asked.otid?.startsWith(FROM_SCHEDULE)
 
 type Converse = (request: ModelRequest, from: number) => AsyncGenerator<ModelEvent>
 
