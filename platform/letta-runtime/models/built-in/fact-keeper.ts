@@ -21,7 +21,7 @@ const LEAD_IN =
 /** "Ada, …" */
 const SPOKEN_TO = /^\p{Lu}\p{L}*,\s+/u
 const KEEP =
-  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
+  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b(?: and save it to your memory)?:?\s*)?(.+)$/is
 /** "Leo is allergic to nuts. Please remember that." */
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
@@ -37,8 +37,9 @@ const LONG = 500
 const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd)\.)\s+(?![\s\d])|\n+/i
 const POLITE =
   /^(?:(?:great|perfect)\W*$|(?:thanks|thank you|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b(?!.*\b(?:i|my|is|are)\b))/i
-/** The last is the number of a card or an account. */
-const SECRET = /\b(?:pass(?:word|code|phrase)|pin|log-?in|api[ -]?key|token)s?\b|\bsk-\w|(?:\d[ -]?){15}/i
+/** Behind their names, what looks like a key, and the number of a card or an account. */
+const SECRET =
+  /\b(?:pass(?:word|code|phrase)|pwd?|pin|log-?in|(?:api|secret)[ -]?key|token)s?\b|\b(?=[a-z_-]*\d)[\w-]{30}|(?:\d[ -]?){15}/i
 /** "Ok" may only mean that the answer was read. */
 const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget|delete|it|that|this|them|all|of))*\W*$/i
 const MAY_I = 'Shall I forget all of it?'
@@ -51,7 +52,7 @@ export function wishIn(text: string, before = ''): Wish {
   // What stands right above the question.
   if (asksToForget(before) && YES.test(text))
     return { kind: 'change', agreed: factsIn(asked.trimEnd().split('\n\n').at(-1)!) }
-  const parts = text.split(BETWEEN_SENTENCES).map(partOf)
+  const parts = text.split(BETWEEN_SENTENCES).map(sentence => partOf(sentence.trim().replace(/^[-*•]\s+/, '')))
   const has = (kind: string) => parts.some(part => part.kind === kind)
   const forget = parts.flatMap(({ kind, words }) => (kind === 'forget' ? words : [])).join(' and ') || undefined
   if (has('keep') || (has('fact') && text.length < LONG)) {
@@ -93,10 +94,9 @@ const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
 const inOneLine = (parts: string[]) =>
   withoutStop(
     parts
-      .map(part => part.trim().replace(/^[-*•]\s+/, ''))
       .join('\n')
       .trim()
-      .replace(/(?<=[\p{L}\p{N}])\n/gu, ', ')
+      .replace(/(?<![.!?,;:])\n/g, ', ')
       .replace(/\s+/g, ' '),
   )
 
