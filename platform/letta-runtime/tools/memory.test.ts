@@ -127,6 +127,8 @@ test('a note is found by its name, its headings and the words of a question', as
   put('geld.md', 'Ein Termin beim Steuerberater. Den Zahnarzt bezahlt.')
   for (const query of ['Wann muss ich zum Zahnarzt?', 'Zahnarzt Termin'])
     expect(await look({ query })).toContain('\ngarten.md:1: ')
+  put('closed.md', 'The school is closed.')
+  expect(await look({ query: 'Ana Gruber school allergies nuts' })).not.toContain('closed')
   // What only looks alike comes last, and of years of chats not at all.
   put('history/claude-undated/flat.md', 'The rent is 800.\nAmerica is far.')
   expect(await look({ query: 'Who is Eric?' })).toBe('Nothing in the memory speaks of that.')

@@ -120,15 +120,15 @@ const asHit = ({ place, line, heading }: NoteLine) => `${place}: ${line}${headin
 
 /** Some languages write several words as one: a "Suppe" may stand there as "Linsensuppe" alone. */
 function withinWords(lines: NoteLine[], found: Set<NoteLine>, query: string): string[] {
+  const long = wordsOf(query).filter(word => /^\p{L}{4,}$/u.test(word))
+  if (long.length === 0) return []
   // Of "Suppen", what a "Linsensuppe" has too.
-  const parts = wordsOf(query)
-    .filter(word => /^\p{L}{4,}$/u.test(word))
-    .map(word => (word.length > 5 ? word.slice(0, -1) : word))
+  const parts = long.map(word => (word.length > 5 ? word.slice(0, -1) : word))
+  const longer = new RegExp(parts.map(part => `\\p{L}${part}|${part}\\p{L}{3}`).join('|'), 'u')
   const others = lines.filter((one, index) => {
     // Of a long note with such a name or heading the first line does.
     const isFirst = one.about !== lines[index - 1]?.about
-    const plain = comparable(isFirst ? `${one.line}\n${one.about}` : one.line)
-    return !found.has(one) && parts.some(part => plain.includes(part))
+    return !found.has(one) && longer.test(comparable(isFirst ? `${one.line}\n${one.about}` : one.line))
   })
   return others.length > 0 ? [IN_LONGER_WORDS, ...others.slice(0, MOST_IN_LONGER_WORDS).map(asHit)] : []
 }
