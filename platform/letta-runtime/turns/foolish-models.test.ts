@@ -190,6 +190,12 @@ test.each([
     ])
 })
 
+test('a model is told that nobody sees its LaTeX drawn', async () => {
+  const { client, chat, asked } = await chatWith(() => '70 / 1.75² ≈ 22.9')
+  await client.say(chat, 'What is my BMI?')
+  expect(asked[0]!.messages[0]!.content).toContain('LaTeX isn’t drawn')
+})
+
 test('a companion uses its secrets by name, and neither its model nor the transcript sees a value', async () => {
   const value = 'tok-"1234"/äöü+5678'
   const command = 'printf %s "$SHOP_TOKEN" | tee "$SHOP_TOKEN_FILE" | base64; echo "got: $SHOP_TOKEN"'

@@ -14,11 +14,14 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', lin
 const HELPER =
   'In this conversation you are a helper: you were sent off with one task, and nobody reads along or can answer you. Do it, and end with a report of what you found and did. Your last message is all that is read.'
 
+/** Else most models write it for any calculation, and neither the window nor a messenger shows more than its source. */
+const NO_LATEX = 'LaTeX isn’t drawn here: write formulas as in “70 / 1.75² = 22.9”.'
+
 export function surroundingsText({ cwd, secrets, isHelper }: Surroundings, platform = process.platform): string {
   const [day, date] = localTime(Date.now()).split(' ')
   const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
   return [
-    ...(isHelper ? [HELPER, ''] : []),
+    ...(isHelper ? [HELPER, ''] : [NO_LATEX]),
     `System: ${SYSTEMS[platform] ?? platform}`,
     ...(kept
       ? [
