@@ -55,6 +55,15 @@ export async function readAttached(memory: Memory, wanted: string): Promise<stri
   return null
 }
 
+/** Fails for a file of an attached repository: the companion would make one of its own, and take it for the other. */
+export async function refuseAttached(memory: Memory, file: string): Promise<void> {
+  const isBelowOne = ((await memory.attached?.()) ?? []).some(copy => file.startsWith(prefixOf(copy)))
+  if (isBelowOne || (await readAttached(memory, file)) !== null)
+    throw new Error(
+      `${file} lies in a repository that is attached to you and that you can only read. Nothing was changed.`,
+    )
+}
+
 /** The closest lines, each after its place. A query that names nothing finds nothing here. */
 export async function searchArchives(memory: Memory, query: string, signal: AbortSignal): Promise<string[]> {
   const words = wordsOf(query)

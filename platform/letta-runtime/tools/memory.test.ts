@@ -414,6 +414,12 @@ test('an agent of an account reads and searches what is attached to it, as it is
   await write('PUT', 'Bees dance.')
   expect(await look({ path: 'attached/my%20past/2024/bees.md' })).toBe('Bees dance.')
   expect(await look({ path: 'history/2024/bees.md' })).toBe('Bees dance.')
+  for (const path of ['history/2024/bees.md', 'attached/my%20past/new.md']) {
+    const added = memoryTools
+      .find(({ name }) => name === 'memory_insert')!
+      .run({ path, text: 'x' }, contextOf(store.memory(agent.id)))
+    await expect(added).rejects.toThrow('you can only read. Nothing was changed.')
+  }
 
   cloud.fail('GET /v1/agents/*/repositories', { status: 403, detail: 'Not now.' })
   expect(await look({ query: 'bees' })).toBe("Your attached repositories couldn't be read just now: Not now.")

@@ -11,7 +11,7 @@ import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { listAttached, readAttached, searchArchives } from './archives.ts'
+import { listAttached, readAttached, refuseAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
@@ -405,7 +405,12 @@ const oneAfterAnother = (tool: Tool): Tool => ({
   run(input, context) {
     const serial = changes.get(context.memory) ?? new OneAtATime()
     changes.set(context.memory, serial)
-    const run = async () => await tool.run(input, context)
+    const run = async () => {
+      const file = fileIn(input, context)
+      if (/^(?:attached|history)\//.test(file) && (await existing(file, context)) === null)
+        await refuseAttached(context.memory, file)
+      return await tool.run(input, context)
+    }
     return serial.run(() => run().catch(error => (error instanceof ChangedMeanwhile ? run() : Promise.reject(error))))
   },
 })
