@@ -16,7 +16,7 @@ const CONNECT =
   'To talk with a language model, connect a model provider or a model server in the settings and choose its model.'
 const WHAT_IT_IS =
   'I’m the small built-in model, not a language model: I can’t really converse. ' +
-  'In English, I keep what you tell me about yourself (“My sister is called Ana”) and what comes after “Remember that”, and find it again (“What is my sister called?”). ' +
+  'In English, I keep what begins with “I”, “My” or “Remember that” (“My sister is called Ana”), and tell you so. Then you can ask me for it (“What is my sister called?”). ' +
   CONNECT
 
 /** Also the answer to "Don't keep that!": what was kept before is still there. */
@@ -62,7 +62,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
 const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
-const ABOUT_ITSELF = /^(?:who|what|how) are you\b|^what can you\b|\bhelp\b|\bmodels?\b/i
+const ABOUT_ITSELF = /^(?:who|what|why|how)(?: are you\b|\W*$)|^what can you\b|\bhelp\b|\bmodels?\b/i
 const FACTS = 'facts.md'
 const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in their own words\n---\n\n'
 

@@ -27,7 +27,8 @@ const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
 const ASKS =
   /\?$|^(?:(?:who|what|where|how)s?|whens?(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
-const ABOUT_THE_PERSON = /^(?:i|im|ive|we|my|our)\b/i
+/** Also behind "Good morning, " or "Since May, ". */
+const ABOUT_THE_PERSON = /(?<=^(?:[^,.!?]{1,30}, )?)(?:i|im|ive|we|my|our)\b.*/is
 /** "I think", "I want to" and the like are talk. */
 const TALK =
   /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:don[’']?t |can[’']?t )?(?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|understand|believe|can(?![’'])|could|would|will|have a question))\b/i
@@ -82,7 +83,8 @@ function partOf(sentence: string) {
   if (KEEP_THAT.test(said)) return { kind: 'keep', words: '' }
   if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) return { kind: 'keep', words: keep }
   if (forget) return { kind: 'forget', words: withoutStop(forget) || 'that' }
-  const isFact = ABOUT_THE_PERSON.test(said) && !TALK.test(said)
+  const about = ABOUT_THE_PERSON.exec(said)?.[0]
+  const isFact = about && !TALK.test(about)
   const kind =
     told === '' ? 'greeting' : POLITE.test(told) ? 'thanks' : ASKS.test(said) ? 'find' : isFact ? 'fact' : 'other'
   return { kind, words: sentence }
