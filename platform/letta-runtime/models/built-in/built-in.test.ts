@@ -53,6 +53,13 @@ test('it says how to connect another model whenever one is asked for, and begins
   expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- My cat is called Moss\n- My cat is ill\n$/)
 })
 
+test('where its memory is closed to it, it doesn’t say that it keeps what it is told', async () => {
+  const messages = [{ role: 'user', content: 'My cat is called Moss' }] as StoredMessage[]
+  const events = builtInModel({} as never, {}).answer({ system: '', messages, tools: [] } as unknown as ModelRequest)
+  const said = (await Array.fromAsync(events)).map(event => (event.type === 'text' ? event.text : '')).join('')
+  expect(said).toContain('I keep nothing that you tell me')
+})
+
 async function answerTo(question: string | Partial<UserMessage>, ...found: string[]) {
   const results = found.map(text => ({ role: 'toolResult', content: [{ type: 'text', text }] }))
   const messages = [

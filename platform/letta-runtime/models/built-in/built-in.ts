@@ -19,6 +19,9 @@ const WHAT_IT_IS =
   'In English, I keep what begins with “I”, “My” or “Remember that” (“My sister is called Ana”), and tell you so. Then you can ask me for it (“What is my sister called?”). ' +
   CONNECT
 
+/** In a copy that the person restored and opened by hand. */
+const NO_MEMORY = `I’m the small built-in model and can’t reach my memory here, so I keep nothing that you tell me. ${CONNECT}`
+
 /** Also the answer to "Don't keep that!": what was kept before is still there. */
 const MORE_BRIEFLY = `That is beyond me, and I left my memory as it is. Tell me something to keep, or ask me for it. ${CONNECT}`
 const NO_SECRETS =
@@ -76,7 +79,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   const wish = wishIn(text, before)
   const isKnown = request.messages.slice(0, from).some(saidIt)
 
-  if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : WHAT_IT_IS)
+  if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : NO_MEMORY)
   else if (isReminder(asked)) yield* remind(text, wish.kind === 'find', results)
   else if (text === '' && !said.includes('<attached-'))
     yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
