@@ -108,6 +108,7 @@ test.each(Object.entries(backends))(
     await send(agentId, `!call calendar_delete {"id":"${written().events[0]!.id}"}\n!say Gone.`)
     const asked = await event(({ type }) => type === 'approval.requested')
     expect(titles()).toEqual(['Tea'])
+    expect(asked).toMatchObject({ request: { title: expect.stringMatching(/^Calendar delete: Tea, /) } })
     if (asked.type === 'approval.requested')
       respondApproval(road, chatId, asked.request.requestId, { behavior: 'allow' })
     await finished(chatId, from)

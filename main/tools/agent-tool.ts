@@ -34,4 +34,6 @@ export interface ToolLender {
   toolsFor(occasion: ToolOccasion): AgentTool[]
   /** The names of those that run without asking the person. */
   alwaysAllowed?: readonly string[]
+  /** What the person is asked about, where what the tool is given wouldn't tell them. */
+  titleOf?(toolName: string, input: Record<string, unknown>): string | undefined
 }

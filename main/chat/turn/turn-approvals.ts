@@ -43,7 +43,7 @@ export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: bo
 }
 
 export const approvalRequest = (
-  { titleOf }: MessageRoad,
+  { titleOf, toolLenders }: MessageRoad,
   toolName: string,
   input: Record<string, unknown>,
   { requestId, toolCallId, suggestions, leadsTo }: PermissionContext,
@@ -51,7 +51,7 @@ export const approvalRequest = (
   requestId: requestId || randomUUID(),
   toolCallId: toolCallId ?? null,
   toolName,
-  title: titleOf(toolName),
+  title: titleOf(toolName) ?? toolLenders.map(lender => lender.titleOf?.(toolName, input)).find(Boolean),
   input,
   suggestions: suggestions ?? [],
   ...(leadsTo && { leadsTo }),

@@ -4,6 +4,7 @@ import type { CalendarEvent, CalendarEventInput, CalendarOccurrence } from '../.
 import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
 import { type AgentTool, errorResult, type ToolLender, textResult } from '../../tools/agent-tool.ts'
+import { reminderWhen } from '../reminders/reminder-wording.ts'
 import type { Calendar } from './calendar.ts'
 import { toldTimes } from './time-line.ts'
 
@@ -36,6 +37,11 @@ export const calendarToolLender = (calendar: Calendar, clock: Clock): ToolLender
   toolsFor: ({ agentId }) =>
     calendar.calendarAccess().includes(agentId) ? createCalendarTools(calendar, clock, agentId) : [],
   alwaysAllowed: CALENDAR_FREE_TOOLS,
+  titleOf(toolName, { id }) {
+    if (toolName !== 'calendar_delete') return undefined
+    const event = calendar.listOccurrences(0, Number.POSITIVE_INFINITY).find(event => event.id === asText(id))
+    return event && `Calendar delete: ${event.title}, ${reminderWhen(event, clock.now())}`
+  },
 })
 
 function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string): AgentTool[] {

@@ -14,7 +14,8 @@ export interface Notice {
 
 export const isReminderNote = (text: string) => text.split(/\r?\n/, 1)[0] === NOTE_MARK
 
-function reminderWhen({ start, allDay }: CalendarOccurrence, now: number): string {
+/** For the person. */
+export function reminderWhen({ start, allDay }: CalendarOccurrence, now: number): string {
   const begins = new Date(bounds(start, null, allDay)!.from)
   const isToday = localDate(begins.getTime()) === localDate(now)
   const day = begins.toLocaleDateString(undefined, { weekday: 'short', day: 'numeric', month: 'short' })
