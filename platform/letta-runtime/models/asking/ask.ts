@@ -18,6 +18,7 @@ import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-
 import {
   failureOf,
   lessonIn,
+  mostPicturesIn,
   READABLE_REASONING,
   type Refusal,
   refusesPicture,
@@ -114,7 +115,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     if (lesson) question.lessons = { ...question.lessons, ...lesson }
     else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false
     else if (refusesPicture(refusal, sent)) {
-      hideLargest(question)
+      hidePictures(question, mostPicturesIn(refusal))
       question.lessons = { ...question.lessons, refusedPictures: [...question.hidden].slice(-MOST_REFUSED) }
     } else if (refusal.status === 401 && !isRenewed) {
       isRenewed = true
@@ -133,14 +134,20 @@ function remember({ list, name, lessons, known }: Question): void {
 
 const markOf = ({ data }: ImagePart) => hash('sha256', data).slice(0, 16)
 
-/** Nobody says which picture was refused, and mostly it is for its size. Each time twice as many go. */
-function hideLargest(question: Question): void {
+/**
+ * Of too many the newest stay, since one of them is being asked about. Else nobody says which picture was refused, and mostly
+ * it is for its size: the largest go, and each time twice as many.
+ */
+function hidePictures(question: Question, most: number | undefined): void {
   const { request, hidden } = question
   const left = request.messages
     .flatMap(({ content }) => (Array.isArray(content) ? content.filter(part => part.type === 'image') : []))
     .filter(picture => !hidden.has(markOf(picture)))
-    .sort((one, other) => other.data.length - one.data.length)
-  for (const picture of left.slice(0, 2 ** question.refusedPictures++)) hidden.add(markOf(picture))
+  const going =
+    most === undefined
+      ? left.sort((one, other) => other.data.length - one.data.length).slice(0, 2 ** question.refusedPictures++)
+      : left.slice(0, Math.max(1, left.length - most))
+  for (const picture of going) hidden.add(markOf(picture))
 }
 
 /** In tokens. */

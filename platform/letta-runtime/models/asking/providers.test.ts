@@ -408,6 +408,28 @@ test.each([
   expect(chats()).toHaveLength(3)
 })
 
+test.each([
+  [1, 'At most 1 image(s) may be provided in one request.'],
+  [1, 'vision model only supports a single image per message'],
+  [2, 'Too many images provided. This model supports up to 2 images'],
+  [2, 'Too much media: 0 document pages + 4 images > 2'],
+])('a model that takes %i pictures sees those that it is asked about, not earlier ones: %s', async (most, why) => {
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', {
+    '/models': listOf('any'),
+    '/completions': ({ text }) => (text.split('"image_url":').length - 1 > most ? refusal(400, why) : says('Ah.')),
+  })
+  const chat = await chatWith('any')
+  const show = (...all: string[]) =>
+    client.say(
+      chat,
+      all.map(data => ({ ...PICTURE, source: { ...PICTURE.source, data } })),
+    )
+  for (const data of ['TINY', 'TINYTOO']) await show(data)
+  expect(textOf(await show(...['MUCHLARGER', 'LARGEASWELL'].slice(0, most)))).toBe('Ah.')
+  const { text } = chats().at(-1)!
+  expect(text.match(/(?<=base64,)\w+/g)).toEqual(['MUCHLARGER', 'LARGEASWELL'].slice(0, most))
+})
+
 test('a stop ends an answer that hangs, and the model knows afterwards how far it came', async () => {
   const hanging = { ...chunks(piece({ content: 'Once upon' })), end: 'never' as const }
   const routes = { '/models': listOf('any'), '/completions': inTurn(hanging, says('Gladly.')) }

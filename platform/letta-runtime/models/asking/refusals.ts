@@ -75,6 +75,14 @@ export const refusesReasoning = ({ status, body }: Refusal) =>
 export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
   (status === 400 || status === 422 || status === 500) && sent.hasPictures && /image/i.test(body)
 
+const TOO_MANY_PICTURES = /too (?:many|much) (?:images|media)\b(?:.*?(\d+)\D*$)?|at most (\d+) image|single image/is
+
+/** How many pictures go with a question, where that is why it was refused: some providers take five, some servers one. */
+export function mostPicturesIn({ body }: Refusal): number | undefined {
+  const said = explanation(body)
+  return TOO_MANY_PICTURES.test(said) ? (numberIn(said, TOO_MANY_PICTURES) ?? 1) : undefined
+}
+
 const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
 /** More than the key may use in a whole minute, so that no waiting helps; OpenAI says it with 429, Groq with 413. */
