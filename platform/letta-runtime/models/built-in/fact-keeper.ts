@@ -40,7 +40,7 @@ const POLITE =
   /^(?:(?:great|perfect)\W*$|(?:thanks|thank you|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b(?!.*\b(?:i|my|is|are)\b))/i
 /** Behind their names, what looks like a key, and the number of a card or an account. */
 const SECRET =
-  /\b(?:pass(?:word|code|phrase)|pwd?|pin|log-?in|(?:api|secret)[ -]?key|token)s?\b|\b(?=[a-z_-]*\d)[\w-]{30}|(?:\d[ -]?){15}/i
+  /\b(?:pass(?:word|code|phrase)|pwd?|pin|log-?in|(?:api|secret)[ -]?key|token)s?\b|\b(?=[a-z_-]{0,29}\d)[\w-]{30}|(?:\d[ -]?){15}/i
 /** "Ok" may only mean that the answer was read. */
 const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget|delete|it|that|this|them|all|of))*\W*$/i
 const MAY_I = 'Shall I forget all of it?'
