@@ -28,7 +28,11 @@ const EVENT_FIELDS = {
   all_day: { type: 'boolean' },
   location: { type: 'string' },
   notes: { type: 'string' },
-  reminder_minutes: { type: 'number', description: 'Optional: remind the person this many minutes before.' },
+  reminder_minutes: {
+    type: 'number',
+    description:
+      'Optional: remind the person this many minutes before, with 0 at the start. Without it no reminder comes.',
+  },
 }
 
 type Args = Record<string, unknown>
