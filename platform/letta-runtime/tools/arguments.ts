@@ -31,6 +31,8 @@ function asTaken(value: unknown, schema: unknown): unknown {
   const types = typesOf((schema ?? {}) as Value)
   if (typeof value !== 'string' || types.includes('string')) return value
   const meant = parseJson(value)
+  // As a number, a long id would become that of another.
+  if (typeof meant === 'number' && Math.abs(meant) > Number.MAX_SAFE_INTEGER) return value
   const type = meant === null ? 'null' : Array.isArray(meant) ? 'array' : typeof meant
   return types.includes(type) || (types.includes('integer') && Number.isInteger(meant)) ? meant : value
 }

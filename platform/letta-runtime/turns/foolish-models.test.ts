@@ -65,7 +65,15 @@ test('a model that misses the name of a tool is told the right one', async () =>
 })
 
 test('numbers and lists that a model writes as text reach a connector as what it takes', async () => {
-  const written = { limit: '5', all: 'true', paths: '["a.txt"]', zip: '04107', since: 'null', name: '7' }
+  const written = {
+    limit: '5',
+    all: 'true',
+    paths: '["a.txt"]',
+    zip: '04107',
+    since: 'null',
+    name: '7',
+    id: '9007199254740993',
+  }
   const parameters = Object.entries(written).map(([name, value]) => `<parameter=${name}>\n${value}\n</parameter>`)
   const calls = [`<tool_call>\n<function=files__find>\n${parameters.join('\n')}\n</function>\n</tool_call>`]
   const { client, chat } = await chatWith(() => calls.shift() ?? 'Done.', { mode: 'unrestricted' })
@@ -76,12 +84,13 @@ test('numbers and lists that a model writes as text reach a connector as what it
     zip: { type: 'string' },
     since: { anyOf: [{ type: 'number' }, { type: 'null' }] },
     name: { type: ['string', 'number'] },
+    id: { type: 'integer' },
   }
   const tools = [{ name: 'files__find', description: '', parameters: { type: 'object', properties } }]
   await client.request('runtime_external_tools_update', { runtime: chat, tools })
   client.say(chat, 'Find it').catch(() => {})
   expect(await client.frame(({ type }) => type === 'external_tool_call')).toMatchObject({
-    input: { limit: 5, all: true, paths: ['a.txt'], zip: '04107', since: null, name: '7' },
+    input: { limit: 5, all: true, paths: ['a.txt'], zip: '04107', since: null, name: '7', id: written.id },
   })
 })
 
