@@ -18,7 +18,6 @@ import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-
 import {
   failureOf,
   lessonIn,
-  mostPicturesIn,
   READABLE_REASONING,
   type Refusal,
   refusesPicture,
@@ -115,7 +114,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     if (lesson) question.lessons = { ...question.lessons, ...lesson }
     else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false
     else if (refusesPicture(refusal, sent)) {
-      hidePictures(question, mostPicturesIn(refusal))
+      hideLargest(question)
       question.lessons = { ...question.lessons, refusedPictures: [...question.hidden].slice(-MOST_REFUSED) }
     } else if (refusal.status === 401 && !isRenewed) {
       isRenewed = true
@@ -134,20 +133,16 @@ function remember({ list, name, lessons, known }: Question): void {
 
 const markOf = ({ data }: ImagePart) => hash('sha256', data).slice(0, 16)
 
-/**
- * Of too many the newest stay, since one of them is being asked about. Else nobody says which picture was refused, and mostly
- * it is for its size: the largest go, and each time twice as many.
- */
-function hidePictures(question: Question, most: number | undefined): void {
+const picturesIn = (messages: ModelRequest['messages']) =>
+  messages.flatMap(({ content }) => (Array.isArray(content) ? content.filter(part => part.type === 'image') : []))
+
+/** Nobody says which picture was refused, and mostly it is for its size. Each time twice as many go. */
+function hideLargest(question: Question): void {
   const { request, hidden } = question
-  const left = request.messages
-    .flatMap(({ content }) => (Array.isArray(content) ? content.filter(part => part.type === 'image') : []))
+  const left = picturesIn(request.messages)
     .filter(picture => !hidden.has(markOf(picture)))
-  const going =
-    most === undefined
-      ? left.sort((one, other) => other.data.length - one.data.length).slice(0, 2 ** question.refusedPictures++)
-      : left.slice(0, Math.max(1, left.length - most))
-  for (const picture of going) hidden.add(markOf(picture))
+    .sort((one, other) => other.data.length - one.data.length)
+  for (const picture of left.slice(0, 2 ** question.refusedPictures++)) hidden.add(markOf(picture))
 }
 
 /** In tokens. */
@@ -325,13 +320,15 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
   const listed = list.known.listed(name)
   const takesTools = (lessons.tools ?? listed.tools) !== false
   const read = takesTools ? request.messages : (request.withoutTools?.(request.messages) ?? request.messages)
+  const isHidden = (picture: ImagePart) => question.hidden.size > 0 && question.hidden.has(markOf(picture))
+  const pictures = picturesIn(read).filter(picture => !isHidden(picture))
+  // The newest: the person asks about these.
+  const shown = new Set(pictures.slice(-(lessons.mostPictures ?? 0)))
   const messages = sentMessages(read, {
     isOwn: answer =>
       sendsReasoning && answer.api === model.api && answer.provider === list.endpoint.name && answer.model === name,
     takesTools,
-    sees: picture =>
-      (lessons.pictures ?? listed.pictures) !== false &&
-      !(question.hidden.size > 0 && question.hidden.has(markOf(picture))),
+    sees: picture => (lessons.pictures ?? listed.pictures) !== false && shown.has(picture),
   })
   const tools = takesTools ? request.tools.slice(0, lessons.mostTools) : []
   const context = normalizeContext({

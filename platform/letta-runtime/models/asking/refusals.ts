@@ -28,6 +28,8 @@ const NO_TOOLS =
   /not support (?:tool|function)|(?:tool|function)[ _-]?(?:s|use|calling|calls|choice)\W* (?:is |are )?(?:currently )?(?:not |un)(?:supported|enabled)|support tool use|tool choice requires|tools param requires/i
 const TOO_MANY_TOOLS =
   /\btools\W{1,5}(?:array too long.{0,60}maximum length|maximum number of items is) (\d+)|\bmaximum of (\d+) (?:tools|functions)/i
+/** The last number is what it takes. */
+const TOO_MANY_PICTURES = /too (?:many|much) (?:images|media)\b.{0,100}?(\d+)\D*$|at most (\d+) image|single image per/i
 /** Of a tool's arguments: a pattern, a length or a kind that it doesn't know, or one that its template misses. */
 const BAD_TOOL =
   /schema|grammar|jinja template(?!.*call ids?)|function_declarations|\btools?\b\S{0,30}\b(?:function|parameters)/i
@@ -47,6 +49,10 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
   const mostTools = sent.hasTools && numberIn(said, TOO_MANY_TOOLS)
   if (mostTools && mostTools !== known.mostTools) return { mostTools }
   if (sent.hasTools && !known.plainTools && BAD_TOOL.test(said) && !BAD_CALL.test(body)) return { plainTools: true }
+  if (sent.hasPictures && TOO_MANY_PICTURES.test(said)) {
+    const mostPictures = numberIn(said, TOO_MANY_PICTURES) ?? 1
+    if (mostPictures !== known.mostPictures) return { mostPictures }
+  }
   if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
   // An address that stands in for OpenAI may have the older interface alone.
   const isNoSuchPath = [404, 405, 501].includes(status ?? 0) && !/model|item/i.test(said)
@@ -74,14 +80,6 @@ export const refusesReasoning = ({ status, body }: Refusal) =>
 /** One picture is too large or can't be read; it would be in every request from now on. */
 export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
   (status === 400 || status === 422 || status === 500) && sent.hasPictures && /image/i.test(body)
-
-const TOO_MANY_PICTURES = /too (?:many|much) (?:images|media)\b(?:.*?(\d+)\D*$)?|at most (\d+) image|single image/is
-
-/** How many pictures go with a question, where that is why it was refused: some providers take five, some servers one. */
-export function mostPicturesIn({ body }: Refusal): number | undefined {
-  const said = explanation(body)
-  return TOO_MANY_PICTURES.test(said) ? (numberIn(said, TOO_MANY_PICTURES) ?? 1) : undefined
-}
 
 const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i

@@ -37,6 +37,8 @@ export interface Lessons {
   /** It can't read every rule that a tool has for its arguments. */
   plainTools?: true
   pictures?: false
+  /** Some providers take five in one request, and some servers one. */
+  mostPictures?: number
   /** The marks of those that were too large for it, or couldn't be read. */
   refusedPictures?: string[]
   /** Its answers begin with thoughts of which only the end is marked. */
