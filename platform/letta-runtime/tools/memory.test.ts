@@ -199,6 +199,16 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
+test('a note that somebody wrote by hand can be changed, however long, deep or bare it is', async () => {
+  const { memory, put } = await localCompanion()
+  put('MEMORY.md', '# Memory')
+  put('areas/home/garden/plan.md', `Sow on 3 May.\n${'It rained.\n'.repeat(2500)}`)
+  const replace = memoryTools.find(({ name }) => name === 'memory_replace')!
+  const change = { path: 'areas/home/garden/plan.md', old_string: '3 May', new_string: '15 May' }
+  expect(await replace.run(change, contextOf(memory))).toBe('Saved areas/home/garden/plan.md.')
+  expect(await memory.read('areas/home/garden/plan.md')).toMatch(/^Sow on 15 May\.\n/)
+})
+
 test('a new note has a name that any disk and a backup can hold, and an older one is found by its own', async () => {
   const { memory, put } = await localCompanion()
   put('old?.md', '---\nname: old\ndescription: Old\n---\n')

@@ -91,7 +91,8 @@ export class GitMemory implements Memory {
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
         const kept = await this.#keptPaths()
         const indexes = makesIndexes ? missingIndexes(path, kept) : []
-        const problems = problemsOfWrite(path, content, new Set([...kept, ...indexes]), memoryLimits(config))
+        const paths = new Set([...kept, ...indexes])
+        const problems = problemsOfWrite(path, content, paths, memoryLimits(config), before && saidIn(before))
         if (problems.length > 0) await this.#put(path, content, known)
         refuse(problems)
         await this.#refuseBothVersions(path, content)

@@ -24,26 +24,33 @@ export function memoryLimits(config: string | null): MemoryLimits {
   }
 }
 
-/** `paths`: the files that are already kept. Gives a sentence for each problem. */
+/**
+ * `paths`: the files that are already kept; `before`: what the file holds. Gives a sentence for each problem that the change
+ * brings: a note that somebody wrote by hand may be longer or deeper, or without front matter, and can be changed all the same.
+ */
 export function problemsOfWrite(
   path: string,
   content: string,
   paths: ReadonlySet<string>,
   limits: MemoryLimits,
+  before: string | null = null,
 ): string[] {
   if (!path.endsWith('.md') || isSkill(path)) return []
   const problems: string[] = []
-  if (content.length > limits.maxFileCharacters) {
+  const isLong = (text: string) => text.length > limits.maxFileCharacters
+  if (isLong(content) && !isLong(before ?? '')) {
     problems.push(`${path} has ${content.length} characters; a memory file may have ${limits.maxFileCharacters}.`)
   }
   const folders = foldersOf(path)
-  if (folders.length > limits.maxDepth) {
+  if (before === null && folders.length > limits.maxDepth) {
     problems.push(`${path} lies ${folders.length} folders deep; memory may have ${limits.maxDepth}.`)
   }
   const front = frontMatter(content)
+  const old = before === null ? null : (frontMatter(before)?.fields ?? {})
+  const lacks = (field: string) => !front?.fields[field] && (old === null || Boolean(old[field]))
   const rooted = paths.has('MEMORY.md') || path === 'MEMORY.md'
   if (!rooted) {
-    if (/^(system|reference)\//.test(path) && !front?.fields.description) {
+    if (/^(system|reference)\//.test(path) && lacks('description')) {
       problems.push(`${path} needs a description in its front matter.`)
     }
     return problems
@@ -51,8 +58,8 @@ export function problemsOfWrite(
   if (isIndex(path)) {
     if (front) problems.push(`${path} is an index, which has no front matter.`)
   } else {
-    if (!front?.fields.name) problems.push(`${path} needs a name in its front matter.`)
-    if (!front?.fields.description) problems.push(`${path} needs a description in its front matter.`)
+    if (lacks('name')) problems.push(`${path} needs a name in its front matter.`)
+    if (lacks('description')) problems.push(`${path} needs a description in its front matter.`)
   }
   for (const index of missingIndexes(path, paths))
     problems.push(`The new folder ${posix.dirname(index)} needs an index of its own first: ${index}.`)
