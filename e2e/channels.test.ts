@@ -54,7 +54,7 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
   await press('Approve')
   await see('Allowed:')
   phone.write(bo, 'Me too!')
-  phone.write(ana, 'My cat is called Moss', { photo: picture() })
+  phone.write(ana, 'Remember that my cat is called Moss', { photo: picture() })
   await soon(() => phone.textsIn(ana.id).at(-1)).toContain('in my memory now')
   await application.openMainChat()
   await see('via Telegram · Accepted by channel')

@@ -27,13 +27,13 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   await gateway.ask('channel_pairing_bind', { ...named, code: request.code, runtime: chat })
   const known = { name: 'Ana', sender_id: `${ana.id}` }
   expect((await gateway.ask('channel_routes_list', named)).routes).toMatchObject([known])
-  bot.write(ana, 'My sister is called Mia')
+  bot.write(ana, 'Remember that my sister is called Mia')
   bot.write(ana, 'What is my sister called?')
-  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('You told me: “My sister is called Mia”.')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('You told me: “my sister is called Mia”.')
   bot.write(ana, 'Forget my sister')
   await soon(() => bot.textsIn(ana.id).at(-1)).toContain('Shall I forget all of it?')
   bot.write(ana, 'Yes')
-  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('I’ve forgotten “My sister is called Mia”.')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('I’ve forgotten “my sister is called Mia”.')
   expect(await pending()).toEqual([])
 
   await gateway.ask('channel_account_update', {

@@ -43,14 +43,14 @@ test('it says how to connect another model whenever one is asked for, and begins
   const file = { agent_id: chat.agent_id, path: 'facts.md' }
   await say('Hello')
   expect(await say('How do I connect ChatGPT?')).toContain('in the settings')
-  await say('My dog is called Rex')
+  await say('Remember that my dog is called Rex')
   expect(await say('Don’t remember that!')).toContain('I left my memory as it is')
   await client.request('delete_memory_file', { ...file, commit_message: 'Delete' })
-  expect(await say('My cat is called Moss')).toContain('in my memory now')
+  expect(await say('Remember that my cat is called Moss')).toContain('in my memory now')
   expect(await say('<attached-image name="moss.png" />')).toContain('beyond me')
-  await say('My cat is ill\n<attached-image name="moss.png" />')
+  await say('Remember that my cat is ill\n<attached-image name="moss.png" />')
   const { content } = await client.request('read_memory_file', file)
-  expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- My cat is called Moss\n- My cat is ill\n$/)
+  expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- my cat is called Moss\n- my cat is ill\n$/)
 })
 
 test('where its memory is closed to it, it doesn’t say that it keeps what it is told', async () => {

@@ -16,14 +16,14 @@ const CONNECT =
   'To talk with a language model, connect a model provider or a model server in the settings and choose its model.'
 const WHAT_IT_IS =
   'I’m the small built-in model, not a language model: I can’t really converse. ' +
-  'In English, I keep what begins with “I”, “My” or “Remember that” (“My sister is called Ana”), and tell you so. Then you can ask me for it (“What is my sister called?”). ' +
+  'In English, I keep what you ask me to (“Remember that my sister is called Ana”). Then you can ask me for it (“What is my sister called?”). ' +
   CONNECT
 
 /** In a copy that the person restored and opened by hand. */
 const NO_MEMORY = `I’m the small built-in model and can’t reach my memory here, so I keep nothing that you tell me. ${CONNECT}`
 
 /** Also the answer to "Don't keep that!": what was kept before is still there. */
-const MORE_BRIEFLY = `That is beyond me, and I left my memory as it is. Tell me something to keep, or ask me for it. ${CONNECT}`
+const MORE_BRIEFLY = `That is beyond me, and I left my memory as it is. What I shall keep begins with “Remember that”. ${CONNECT}`
 const NO_SECRETS =
   'I don’t keep passwords, PINs, API keys or card numbers: my memory is no safe place for them. I kept nothing of this message; tell me the rest again.'
 const CANNOT = 'I’m the built-in model and can’t do that. Choose a language model for it.'

@@ -6,41 +6,28 @@ const forget = (about: string) => ({ kind: 'change', forget: about })
 
 test.each([
   ['Please remember that my sister is called Ana.', keep('my sister is called Ana')],
-  ['Hi! My name is Jonas and I live in Graz.', keep('My name is Jonas and I live in Graz')],
-  ['My doctor says I am healthy and I am not', keep('My doctor says I am healthy and I am not')],
+  ['Hi! My son is Leo. Remember that he can’t eat nuts. Thanks!', keep('My son is Leo. he can’t eat nuts')],
   ['Can you remember that tea is at five?', keep('tea is at five')],
   ['Remember this: the key is under the pot. The shed is open.', keep('the key is under the pot. The shed is open')],
   ['Remember my list:\n- milk\n- eggs', keep('my list: milk, eggs')],
   ['Please remember this and save it to your memory: Ana sings', keep('Ana sings')],
-  [
-    'About us:\n- My cats are Moss (9) and Fern (6)\n- Fern bites',
-    keep('About us: My cats are Moss (9) and Fern (6), Fern bites'),
-  ],
-  ['My exam is on Friday. Can you remind me?', { ...keep('My exam is on Friday'), asks: true }],
-  ['Do I smoke? Never. I hate it.', keep('Do I smoke? Never. I hate it')],
-  ['My son is called Leo. Great Danes scare him. Thanks!', keep('My son is called Leo. Great Danes scare him')],
+  ['Ada, don’t forget that Fern bites', keep('Fern bites')],
+  ['My exam is on Friday. Remember that. Can you wake me?', { ...keep('My exam is on Friday'), asks: true }],
   ['Leo can’t eat nuts. Please remember that!', keep('Leo can’t eat nuts')],
-  ['Hey Ada, just so you know, I have two cats', keep('Hey Ada, just so you know, I have two cats')],
-  ['Hello dear, my name is Ruth', keep('Hello dear, my name is Ruth')],
-  ['Tomorrow, I fly to Rome', keep('Tomorrow, I fly to Rome')],
-  ['im allergic to bees', keep('im allergic to bees')],
-  ['I can’t eat gluten', keep('I can’t eat gluten')],
   ['Forget Dr. Weber. Thanks!', forget('Dr. Weber')],
   ['Forget that I’m allergic to nuts.', forget('I’m allergic to nuts')],
-  ['Forget Dr. Weber. My boat is blue.', { ...keep('My boat is blue'), forget: 'Dr. Weber' }],
+  ['Forget Dr. Weber. Remember that my boat is blue.', { ...keep('my boat is blue'), forget: 'Dr. Weber' }],
   ['Do you remember my birthday?', { kind: 'find' }],
   ['Can you remember my birthday?', { kind: 'find' }],
   ['tell me about my sister', { kind: 'find' }],
   ['am I allergic to anything', { kind: 'find' }],
   ['whats my dog called', { kind: 'find' }],
-  ['My password is hunter2', { kind: 'secret' }],
-  ['my pin is 4471', { kind: 'secret' }],
-  ['my netflix pw is Otter88', { kind: 'secret' }],
-  [`My Gemini key is AIza${'x-1'.repeat(12)}`, { kind: 'secret' }],
-  ['My card is 4111 1111 1111 1111', { kind: 'secret' }],
-  ['My number is 0043 660 1234567', keep('My number is 0043 660 1234567')],
-  ['I think we should go', { kind: 'other' }],
-  ['If you have time, I want a poem', { kind: 'other' }],
+  ['Remember that my password is hunter2', { kind: 'secret' }],
+  ['Remember my netflix pw: Otter88', { kind: 'secret' }],
+  [`Remember this: AIza${'x-1'.repeat(12)}`, { kind: 'secret' }],
+  ['Remember my card 4111 1111 1111 1111', { kind: 'secret' }],
+  ['Remember my number 0043 660 1234567', keep('my number 0043 660 1234567')],
+  ['My sister is called Ana', { kind: 'other' }],
   ['Hello', { kind: 'other' }],
   ['Yes', { kind: 'other' }],
   ['Thanks, Ada!', { kind: 'thanks' }],
@@ -57,39 +44,42 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
     ;({ file, reply } = fulfil(wish, file))
     return reply
   }
+  const tell = (fact: string) => say(`Remember that ${fact}.`)
   expect(say('Forget my sister')).toContain('has these words')
   expect(file).toBe('---\nname: facts\n---\n\n')
-  say('My son is called Leo. He is 5. He is allergic to nuts.')
-  say('My sister’s birthday is 5 May')
-  expect(say('my sister’s birthday is 5 may')).toBe('I know that already.')
+  tell('My son is called Leo. He is 5. He is allergic to nuts')
+  tell('My sister’s birthday is 5 May')
+  expect(tell('my sister’s birthday is 5 may')).toBe('I know that already.')
   expect(say('Forget that he is 5')).toContain('\n- My son is called Leo. He is 5. He is allergic to nuts\n')
   expect(say('Forget my birthday')).toContain('“Yes”')
-  expect(say('Oh no, my son is ill')).not.toContain('forget')
-  say('My boat is called Ida')
+  expect(tell('Oh no, my son is ill')).not.toContain('forget')
+  tell('My boat is called Ida')
   expect(say('Forget my ill sister')).toMatch(/^Which of these.*ill\n/s)
   expect(wishIn('Yes', reply).kind).toBe('other')
-  say('Forget my ill sister. My boat is called Ada.')
+  say('Forget my ill sister. Remember that my boat is called Ada.')
   expect(say('Yes')).toBe('I’ve forgotten “My boat is called Ida”.')
-  say('My dog is called Rex')
-  say('My wife’s dog is called Bella')
+  tell('My dog is called Rex')
+  tell('My wife’s dog is called Bella')
   expect(say('Forget about my dog')).toMatch(
     /\n- My dog is called Rex\n\nShall I .* This stays:\n\n- My wife’s dog is called Bella$/,
   )
   expect(wishIn('ok', reply).kind).toBe('other')
   expect(wishIn('Yes, but only the first', reply).kind).toBe('other')
   expect(say('Yes, forget it please!')).toBe('I’ve forgotten “My dog is called Rex”.')
-  say('I live in Graz')
-  expect(say('I live in Linz, not Graz')).toContain('also have this:\n\n- I live in Graz\n')
+  tell('I live in Graz')
+  expect(tell('I live in Linz, not Graz')).toContain('also have this:\n\n- I live in Graz\n')
   say('Yes')
-  say('My name is Jonas and I’m 34')
-  expect(say('Actually, my name is Jon')).not.toContain('forget')
-  say('My dentist is Dr. Weber')
-  expect(say('Forget Dr. Weber. My new one is Dr. Koch.')).toMatch(/^It’s in my memory now.*also have.*Dr. Weber\n/s)
+  tell('My name is Jonas and I’m 34')
+  expect(tell('Actually, my name is Jon')).not.toContain('forget')
+  tell('My dentist is Dr. Weber')
+  expect(say('Forget Dr. Weber. Remember that my new one is Dr. Koch.')).toMatch(
+    /^It’s in my memory now.*also have.*Dr. Weber\n/s,
+  )
   say('yes')
   expect(say('Forget “my son is ill”')).toContain('“Yes”')
   expect(say('Forget “Oh no, my son is ill”')).toContain('I’ve forgotten')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
-    '---\nname: facts\n---\n\n- My son is called Leo. He is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- My boat is called Ada\n- My wife’s dog is called Bella\n- I live in Linz, not Graz\n- My name is Jonas and I’m 34\n- Actually, my name is Jon\n- My new one is Dr. Koch\n',
+    '---\nname: facts\n---\n\n- My son is called Leo. He is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- my boat is called Ada\n- My wife’s dog is called Bella\n- I live in Linz, not Graz\n- My name is Jonas and I’m 34\n- Actually, my name is Jon\n- my new one is Dr. Koch\n',
   )
 })

@@ -1,6 +1,6 @@
-// What the built-in model understands: what a person tells it about themselves or takes back, and questions. It knows
-// plain English sentences and nothing more. So it keeps a message in the person's own words, beside what it has, and asks
-// before it forgets anything.
+// What the built-in model understands: what it is asked to remember or to forget, and questions. It knows plain English
+// sentences and nothing more. So it keeps only what it is asked to, in the person's own words and beside what it has, and
+// asks before it forgets anything.
 import { WordWeights, wordsOf } from '../../../../ground/search-words.ts'
 import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
@@ -27,13 +27,6 @@ const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind
 const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
 const ASKS =
   /\?$|^(?:(?:who|what|where|how)s?|whens?(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
-/** Also behind "Good morning, " or "Since May, ". */
-const ABOUT_THE_PERSON = /(?<=^(?:[^,.!?]{1,30}, )?)(?:i|im|ive|we|my|our)\b.*/is
-/** "I think", "I want to" and the like are talk. */
-const TALK =
-  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:don[’']?t |can[’']?t )?(?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|understand|believe|can(?![’'])|could|would|will|have a question))\b/i
-/** A letter or an essay isn't meant as a fact. */
-const LONG = 500
 /** The dot of "Dr. Weber", "9 a.m." and "Dec. 5" ends no sentence. */
 const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd)\.)\s+(?![\s\d])|\n+/i
 const POLITE =
@@ -56,8 +49,8 @@ export function wishIn(text: string, before = ''): Wish {
   const parts = text.split(BETWEEN_SENTENCES).map(sentence => partOf(sentence.trim().replace(/^[-*•]\s+/, '')))
   const has = (kind: string) => parts.some(part => part.kind === kind)
   const forget = parts.flatMap(({ kind, words }) => (kind === 'forget' ? words : [])).join(' and ') || undefined
-  if (has('keep') || (has('fact') && text.length < LONG)) {
-    // What stands between facts may be a part of them: "Do I smoke? Never."
+  if (has('keep')) {
+    // The whole message: "My son is Leo. Remember that he can't eat nuts."
     const isFrame = ({ kind }: Part) => kind === 'greeting' || kind === 'thanks'
     const from = parts.findIndex(part => !isFrame(part))
     const to = parts.findLastIndex(part => !isFrame(part) && !(part.kind === 'find' && part.words.endsWith('?')))
@@ -83,10 +76,7 @@ function partOf(sentence: string) {
   if (KEEP_THAT.test(said)) return { kind: 'keep', words: '' }
   if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) return { kind: 'keep', words: keep }
   if (forget) return { kind: 'forget', words: withoutStop(forget) || 'that' }
-  const about = ABOUT_THE_PERSON.exec(said)?.[0]
-  const isFact = about && !TALK.test(about)
-  const kind =
-    told === '' ? 'greeting' : POLITE.test(told) ? 'thanks' : ASKS.test(said) ? 'find' : isFact ? 'fact' : 'other'
+  const kind = told === '' ? 'greeting' : POLITE.test(told) ? 'thanks' : ASKS.test(said) ? 'find' : 'other'
   return { kind, words: sentence }
 }
 
