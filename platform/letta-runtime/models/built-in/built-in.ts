@@ -6,7 +6,7 @@ import { IN_LONGER_WORDS, noSuchFile } from '../../tools/memory.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 import { answerWhereAsked, isReminder, sentIn } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
-import { asksToForget, type Change, fulfil, wishIn } from './fact-keeper.ts'
+import { asksToForget, type Change, fulfil, HOW_TO_ASK, wishIn } from './fact-keeper.ts'
 import { ownWords } from './own-words.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
@@ -23,7 +23,7 @@ const WHAT_IT_IS =
 const NO_MEMORY = `I’m the small built-in model and can’t reach my memory here, so I keep nothing that you tell me. ${CONNECT}`
 
 /** Also the answer to "Don't keep that!": what was kept before is still there. */
-const MORE_BRIEFLY = `That is beyond me, and I left my memory as it is. What I shall keep begins with “Remember that”. ${CONNECT}`
+const MORE_BRIEFLY = `That is beyond me, and I left my memory as it is. ${HOW_TO_ASK} ${CONNECT}`
 const NO_SECRETS =
   'I don’t keep passwords, PINs, API keys or card numbers: my memory is no safe place for them. I kept nothing of this message; tell me the rest again.'
 const CANNOT = 'I’m the built-in model and can’t do that. Choose a language model for it.'
@@ -86,7 +86,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
   else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
   else if (wish.kind === 'secret') yield* speak(NO_SECRETS)
-  else if (asksToForget(before)) yield* speak('I’ve forgotten nothing.')
+  else if (asksToForget(before)) yield* speak(`I’ve forgotten nothing. ${HOW_TO_ASK}`)
   else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
   else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
 }

@@ -9,34 +9,40 @@ export interface Change {
   forget?: string
   /** Facts that it asked about, and that may go. */
   agreed?: string[]
-  /** Whether a question stands behind what is to be kept. */
+  /** Whether a question ends the message. */
   asks?: boolean
+  /** Whether something is told beside what is to be forgotten: "Forget my dentist. My new one is Dr. Koch." */
+  tells?: boolean
 }
 
-/** "Forget my dentist. My new one is Dr. Koch." asks for two changes. */
+/** "Forget my dentist. Remember that my new one is Dr. Koch." asks for two changes. */
 export type Wish = ({ kind: 'change' } & Change) | { kind: 'find' | 'secret' | 'thanks' | 'other' }
 
 const LEAD_IN =
-  /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|(?:just )?so you know|you should know(?: that)?|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
+  /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
 /** "Ada, …" */
-const SPOKEN_TO = /^\p{Lu}\p{L}*,\s+/u
+const SPOKEN_TO = /^(?!Remember)\p{Lu}\p{L}*,\s+/u
 const KEEP =
   /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b(?: and save it to your memory)?:?\s*)?(.+)$/is
 /** "Leo is allergic to nuts. Please remember that." */
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
-const FORGET = /^(?:forget|delete|remove)\b\s*(?:that\b\s*)?(.+)$/is
+const FORGET = /^forget\b\s*(?:that\b\s*)?(.+)$/is
 const ASKS =
   /\?$|^(?:(?:who|what|where|how)s?|whens?(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
-/** The dot of "Dr. Weber", "9 a.m." and "Dec. 5" ends no sentence. */
-const BETWEEN_SENTENCES = /(?<=[.!?])(?<!\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd)\.)\s+(?![\s\d])|\n+/i
+/** The dot of "Dr. Weber", "9 a.m.", "Dec. 5" and a list's "2." ends no sentence. */
+const BETWEEN_SENTENCES = /(?<=[.!?])(?<!(?:^\s*\d+|\b(?:[A-HJ-Z]|Dr|Mrs?|Ms|Prof|St|Inc|Ltd))\.)\s+(?![\s\d])|\n+/im
 const POLITE =
   /^(?:(?:great|perfect)\W*$|(?:thanks|thank you|bye|goodbye|good (?:morning|afternoon|evening|night)|nice to meet)\b(?!.*\b(?:i|my|is|are)\b))/i
 /** Behind their names, what looks like a key, and the number of a card or an account. */
 const SECRET =
   /\b(?:pass(?:word|code|phrase)|pwd?|pin|log-?in|(?:api|secret)[ -]?key|token)s?\b|\b(?=[a-z_-]{0,29}\d)[\w-]{30}|(?:\d[ -]?){15}/i
+/** Its words and numbers are no key. */
+const LINK = /https?:[^\s?#]+/g
 /** "Ok" may only mean that the answer was read. */
 const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget|delete|it|that|this|them|all|of))*\W*$/i
 const MAY_I = 'Shall I forget all of it?'
+
+export const HOW_TO_ASK = 'What I shall keep begins with “Remember that”, what I shall forget with “Forget”.'
 
 export const asksToForget = (answer: string) => answer.includes(MAY_I)
 
@@ -46,20 +52,20 @@ export function wishIn(text: string, before = ''): Wish {
   // What stands right above the question.
   if (asksToForget(before) && YES.test(text))
     return { kind: 'change', agreed: factsIn(asked.trimEnd().split('\n\n').at(-1)!) }
-  const parts = text.split(BETWEEN_SENTENCES).map(sentence => partOf(sentence.trim().replace(/^[-*•]\s+/, '')))
+  const parts = text.split(BETWEEN_SENTENCES).map(sentence => partOf(sentence.trim()))
   const has = (kind: string) => parts.some(part => part.kind === kind)
   const forget = parts.flatMap(({ kind, words }) => (kind === 'forget' ? words : [])).join(' and ') || undefined
+  const isFrame = ({ kind }: Part) => kind === 'greeting' || kind === 'thanks'
+  const from = parts.findIndex(part => !isFrame(part))
+  const said = parts.slice(from, parts.findLastIndex(part => !isFrame(part)) + 1)
+  const asks = said.at(-1)?.kind === 'find' || undefined
   if (has('keep')) {
     // The whole message: "My son is Leo. Remember that he can't eat nuts."
-    const isFrame = ({ kind }: Part) => kind === 'greeting' || kind === 'thanks'
-    const from = parts.findIndex(part => !isFrame(part))
-    const to = parts.findLastIndex(part => !isFrame(part) && !(part.kind === 'find' && part.words.endsWith('?')))
-    const keep = inOneLine(parts.slice(from, to + 1).flatMap(({ kind, words }) => (kind === 'forget' ? [] : words)))
-    if (SECRET.test(keep)) return { kind: 'secret' }
-    const asks = parts.slice(to + 1).some(({ kind }) => kind === 'find') || undefined
+    const keep = inOneLine(said.flatMap(({ kind, words }) => (kind === 'forget' ? [] : words)))
+    if (SECRET.test(keep.replace(LINK, ''))) return { kind: 'secret' }
     if (keep) return { kind: 'change', keep, forget, asks }
   }
-  if (forget) return { kind: 'change', forget }
+  if (forget) return { kind: 'change', forget, asks, tells: has('other') || undefined }
   return { kind: has('find') ? 'find' : has('thanks') ? 'thanks' : 'other' }
 }
 
@@ -74,7 +80,7 @@ function partOf(sentence: string) {
   const keep = KEEP.exec(said)?.[1]
   const forget = FORGET.exec(said)?.[1]
   if (KEEP_THAT.test(said)) return { kind: 'keep', words: '' }
-  if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) return { kind: 'keep', words: keep }
+  if (keep && !(said.endsWith('?') && !/\bthat\b|:/i.test(said))) return { kind: 'keep', words: keep }
   if (forget) return { kind: 'forget', words: withoutStop(forget) || 'that' }
   const kind = told === '' ? 'greeting' : POLITE.test(told) ? 'thanks' : ASKS.test(said) ? 'find' : 'other'
   return { kind, words: sentence }
@@ -82,13 +88,14 @@ function partOf(sentence: string) {
 
 const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
 
-/** Lines without a stop get a comma. */
+/** Lines without a stop get a comma, and lose the sign of a list. */
 const inOneLine = (parts: string[]) =>
   withoutStop(
     parts
       .join('\n')
       .trim()
-      .replace(/(?<![.!?,;:])\n/g, ', ')
+      .replace(/^[-*•]\s+/gm, '')
+      .replace(/(?<![.!?,;:\s])\n/g, ', ')
       .replace(/\s+/g, ' '),
   )
 
@@ -103,13 +110,13 @@ const ONE_OF =
 /** Then it stays, and the person isn't asked. */
 const TELLS_MORE = /[.,;!?] |\b(?:and|but|with)\b/i
 
-const beginningOf = (fact: string) => ONE_OF.exec(fact.replace(LEAD_IN, ''))?.[0].toLowerCase().replace('now ', '')
+const beginningOf = (fact: string) => ONE_OF.exec(fact)?.[0].toLowerCase().replace('now ', '')
 
 const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
 
 /** The text of the file after the change, and what to say about it. */
 export function fulfil(
-  { keep, forget = '', agreed = [], asks }: Change,
+  { keep, forget = '', agreed = [], asks, tells }: Change,
   file: string,
 ): { file: string; reply: string } {
   const replies: string[] = []
@@ -137,12 +144,13 @@ export function fulfil(
   const isNews = keep && !known.some(fact => plain(fact) === plain(keep))
   if (isNews) {
     const beginning = beginningOf(keep)
-    const isAlike = (fact: string) => beginningOf(fact) === beginning && !TELLS_MORE.test(fact.replace(LEAD_IN, ''))
+    const isAlike = (fact: string) => beginningOf(fact) === beginning && !TELLS_MORE.test(fact)
     if (beginning) for (const fact of known.filter(isAlike)) perhaps.add(fact)
     lines.push(...(lines.at(-1) === '---' ? [''] : []), `- ${keep}`)
     // Not "I'll remember": they may have asked to be reminded.
     replies.push('It’s in my memory now. Ask me for it any time.')
   } else if (keep) replies.push('I know that already.')
+  if (tells) replies.push(`I kept nothing new. ${HOW_TO_ASK}`)
   if (asks) replies.push('I haven’t answered your question: ask it by itself.')
   if (perhaps.size > 0) {
     const one = perhaps.size > 1 ? ' For one of them, say “Forget” and its words.' : ''
