@@ -12,3 +12,8 @@ test.each([
     'Could not reach the Letta server at example:1. Check that it is running and that the URL is correct.',
   )
 })
+
+test('a full disk is told as one', () => {
+  const error = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  expect(describeConnectionError(error, { backend: 'local' } as ConnectionConfig)).toMatch(/^The disk is full/)
+})
