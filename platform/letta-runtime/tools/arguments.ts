@@ -30,7 +30,8 @@ const typesOf = ({ type, anyOf }: Value): unknown[] => [type, ...(listOf(anyOf) 
 function asTaken(value: unknown, schema: unknown): unknown {
   const types = typesOf((schema ?? {}) as Value)
   if (typeof value !== 'string' || types.includes('string')) return value
-  const meant = parseJson(value)
+  // Qwen is shown its earlier calls with Python's “True”.
+  const meant = parseJson(/^(?:True|False)$/.test(value) ? value.toLowerCase() : value)
   // As a number, a long id would become that of another.
   if (typeof meant === 'number' && Math.abs(meant) > Number.MAX_SAFE_INTEGER) return value
   const type = meant === null ? 'null' : Array.isArray(meant) ? 'array' : typeof meant

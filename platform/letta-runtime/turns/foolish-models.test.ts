@@ -67,7 +67,7 @@ test('a model that misses the name of a tool is told the right one', async () =>
 test('numbers and lists that a model writes as text reach a connector as what it takes', async () => {
   const written = {
     limit: '5',
-    all: 'true',
+    all: 'True',
     paths: '["a.txt"]',
     zip: '04107',
     since: 'null',
