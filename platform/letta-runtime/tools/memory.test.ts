@@ -203,6 +203,10 @@ test('a note that somebody wrote by hand can be changed, however long, deep or b
   const { memory, put } = await localCompanion()
   put('MEMORY.md', '# Memory')
   put('areas/home/garden/plan.md', `Sow on 3 May.\n${'It rained.\n'.repeat(2500)}`)
+  put('trips/MEMORY.md', '---\ntags: [travel]\n---\n')
+  put('books/dune.md', 'Dune.')
+  for (const path of ['trips/MEMORY.md', 'books/dune.md'])
+    await memory.write(path, `${await memory.read(path)}\nGood.`, `Edit ${path}`)
   const replace = memoryTools.find(({ name }) => name === 'memory_replace')!
   const change = { path: 'areas/home/garden/plan.md', old_string: '3 May', new_string: '15 May' }
   expect(await replace.run(change, contextOf(memory))).toBe('Saved areas/home/garden/plan.md.')

@@ -26,7 +26,8 @@ export function memoryLimits(config: string | null): MemoryLimits {
 
 /**
  * `paths`: the files that are already kept; `before`: what the file holds. Gives a sentence for each problem that the change
- * brings: a note that somebody wrote by hand may be longer or deeper, or without front matter, and can be changed all the same.
+ * brings: a note that somebody wrote by hand may be longer or deeper, without front matter or in a folder without an index,
+ * and can be changed all the same.
  */
 export function problemsOfWrite(
   path: string,
@@ -42,12 +43,13 @@ export function problemsOfWrite(
     problems.push(`${path} has ${content.length} characters; a memory file may have ${limits.maxFileCharacters}.`)
   }
   const folders = foldersOf(path)
-  if (before === null && folders.length > limits.maxDepth) {
+  const isNew = before === null
+  if (isNew && folders.length > limits.maxDepth) {
     problems.push(`${path} lies ${folders.length} folders deep; memory may have ${limits.maxDepth}.`)
   }
   const front = frontMatter(content)
-  const old = before === null ? null : (frontMatter(before)?.fields ?? {})
-  const lacks = (field: string) => !front?.fields[field] && (old === null || Boolean(old[field]))
+  const old = frontMatter(before ?? '')
+  const lacks = (field: string) => !front?.fields[field] && (isNew || Boolean(old?.fields[field]))
   const rooted = paths.has('MEMORY.md') || path === 'MEMORY.md'
   if (!rooted) {
     if (/^(system|reference)\//.test(path) && lacks('description')) {
@@ -56,12 +58,12 @@ export function problemsOfWrite(
     return problems
   }
   if (isIndex(path)) {
-    if (front) problems.push(`${path} is an index, which has no front matter.`)
+    if (front && !old) problems.push(`${path} is an index, which has no front matter.`)
   } else {
     if (lacks('name')) problems.push(`${path} needs a name in its front matter.`)
     if (lacks('description')) problems.push(`${path} needs a description in its front matter.`)
   }
-  for (const index of missingIndexes(path, paths))
+  for (const index of isNew ? missingIndexes(path, paths) : [])
     problems.push(`The new folder ${posix.dirname(index)} needs an index of its own first: ${index}.`)
   return problems
 }
