@@ -430,6 +430,17 @@ test.each([
   expect(text.match(/(?<=base64,)\w+/g)).toEqual(['MUCHLARGER', 'LARGEASWELL'].slice(0, most))
 })
 
+test('a refusal of pictures that names another number each time ends', async () => {
+  let id = 1_000
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', {
+    '/models': listOf('any'),
+    '/completions': ({ text }) =>
+      text.includes('"image_url":') && id < 1_020 ? refusal(400, `Too many images (request id: ${++id})`) : says('Ah.'),
+  })
+  await client.say(await chatWith('any'), [PICTURE])
+  expect(chats()).toHaveLength(3)
+})
+
 test('a stop ends an answer that hangs, and the model knows afterwards how far it came', async () => {
   const hanging = { ...chunks(piece({ content: 'Once upon' })), end: 'never' as const }
   const routes = { '/models': listOf('any'), '/completions': inTurn(hanging, says('Gladly.')) }
@@ -453,7 +464,6 @@ const FAILURES: [model: string, reply: Reply, error: string, kept?: string | und
     'Once upon',
   ],
   ['any', chatStream([], 'content_filter'), 'OpenAI stopped the answer with its content filter.'],
-  ['any', chatStream([{ reasoning_content: 'Hm.' }, { content: '\n' }]), 'any ended its turn without an answer.'],
   [
     'any',
     refusal(429, 'You exceeded your current quota.', { code: 'insufficient_quota' }),

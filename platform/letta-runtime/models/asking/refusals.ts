@@ -51,7 +51,8 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
   if (sent.hasTools && !known.plainTools && BAD_TOOL.test(said) && !BAD_CALL.test(body)) return { plainTools: true }
   if (sent.hasPictures && TOO_MANY_PICTURES.test(said)) {
     const mostPictures = numberIn(said, TOO_MANY_PICTURES) ?? 1
-    if (mostPictures !== known.mostPictures) return { mostPictures }
+    // A gateway may name a request's id last, which is another each time.
+    if (mostPictures < (known.mostPictures ?? Infinity)) return { mostPictures }
   }
   if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
   // An address that stands in for OpenAI may have the older interface alone.
