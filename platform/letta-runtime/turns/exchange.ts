@@ -365,9 +365,10 @@ async function askUntilAnswered(exchange: Exchange) {
     }
     try {
       const answer = await answerOnce(exchange, attempt, isLoading)
-      // Now and then a model has nothing at all to say, and mostly finds words the next time.
-      if (attempt > 0 || !isAsked || !exchange.model.limits || answer.message.content.some(showsSomething))
-        return answer
+      // Now and then a model ends before its first word, or with its thoughts, and mostly finds words the next time.
+      const { model, maySayNothing } = exchange
+      const hasWords = answer.message.content.some(part => part.type !== 'thinking' && showsSomething(part))
+      if (hasWords || attempt > 0 || !isAsked || maySayNothing || !model.limits) return answer
       attempt++
     } catch (error) {
       exchange.signal.throwIfAborted()

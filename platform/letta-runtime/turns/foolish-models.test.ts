@@ -46,13 +46,13 @@ test('a question that ends without a word after a tool says so, and a heartbeat 
   expect((await client.history(chat)).at(-1)).toMatchObject({ tool_return: '(empty folder)' })
 })
 
-test('a model that has nothing at all to say is asked once more', async () => {
-  const answers = ['<think>\n\n</think>', 'Hello.', '\n', '']
+test('a model that says nothing, or only thinks, is asked once more', async () => {
+  const answers = ['<think>\n\n</think>', 'Hello.', '<think>A greeting.</think>', 'Hello.', '\n', '']
   const { client, chat, asked } = await chatWith(() => answers.shift()!)
-  expect(textOf(await client.say(chat, 'Hello'))).toBe('Hello.')
+  for (const _ of [1, 2]) expect(textOf(await client.say(chat, 'Hello'))).toBe('Hello.')
   const error = 'large ended its turn without an answer.'
   expect((await client.say(chat, 'And now?')).at(-1)).toMatchObject({ error })
-  expect(asked).toHaveLength(4)
+  expect(asked).toHaveLength(6)
 })
 
 test('a model that misses the name of a tool is told the right one', async () => {
@@ -109,9 +109,10 @@ test('a path that a model never ends holds nobody up', async () => {
 })
 
 test('of an answer that was only thought of, the chat says later that none came', async () => {
-  const { client, chat } = await chatWith(() => '<think>Shall I greet them?</think>')
-  expect((await client.say(chat, 'Hello')).at(-1)).toMatchObject({ success: false })
-  expect((await client.history(chat)).slice(1)).toMatchObject([
+  const { client, chat } = await chatWith(() => '<think>Shall I greet them?</think>\n')
+  const error = 'large ended its turn without an answer.'
+  expect((await client.say(chat, 'Hello')).at(-1)).toMatchObject({ success: false, error })
+  expect((await client.history(chat)).slice(-2)).toMatchObject([
     { reasoning: 'Shall I greet them?' },
     { content: expect.stringContaining('No answer came') },
   ])
