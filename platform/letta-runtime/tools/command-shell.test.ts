@@ -44,7 +44,11 @@ test.each([
   ['win32', { USERPROFILE: '/home/ana', LETTA_API_KEY: 'key' }, { USERPROFILE: '/home/ana' }],
   ['darwin', own, { HOME: '/home/ana', LC_CTYPE: 'en_US.UTF-8' }],
   ['darwin', { LANG: 'de_DE.UTF-8' }, { LANG: 'de_DE.UTF-8' }],
-] as const)('on %s with %o a command is at home where the person is', (platform, env, found) => {
-  const { TALLOWMERE_USER_HOME: _, ...rest } = commandEnvironment({ ...env, XDG_DATA_HOME: '/x' }, platform)
-  expect(rest).toEqual({ ...found, XDG_DATA_HOME: '/x' })
-})
+  ['linux', { LC_NUMERIC: 'de_DE.UTF-8' }, {}],
+] as const)(
+  'on %s with %o a command is at home where the person is, and reckons as models do',
+  (platform, env, found) => {
+    const { TALLOWMERE_USER_HOME: _, ...rest } = commandEnvironment({ ...env, XDG_DATA_HOME: '/x' }, platform)
+    expect(rest).toEqual({ ...found, XDG_DATA_HOME: '/x', LC_NUMERIC: 'C' })
+  },
+)
