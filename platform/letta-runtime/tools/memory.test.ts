@@ -193,6 +193,9 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await memory.read('key.md')).toContain('\nIt is tok-4711-green')
   await call('memory_insert', { path: 'moved', text: 'It is [secret KEY], and no [secret SANTA]' })
   expect(await memory.read('moved.md')).toContain('\nIt is tok-4711-green, and no [secret SANTA]')
+  expect(await call('memory_replace', { path: 'moved', old_string: 'It is ', new_string: '' })).toMatch(
+    /^Saved moved\.md\. .*past chats keep it/,
+  )
   expect(await call('memory_rethink', { path: 'facts', delete: true })).toMatch(
     /^Deleted facts\.md\. .*past chats keep it/,
   )

@@ -174,6 +174,10 @@ function linesOf({ relative_path: path, name = '', description, content }: Note)
   return [...lines, ...(bare ? [bare] : []), ...further]
 }
 
+/** Else a companion says that it is gone. */
+const STAYS_ELSEWHERE =
+  ' If somebody wants this forgotten: other notes may still speak of it, and past chats keep it. Say so.'
+
 const insert: Tool = {
   name: 'memory_insert',
   description: 'Adds text at the end of a memory file. The file is made when it is missing.',
@@ -223,7 +227,8 @@ const replace: Tool = {
       said => old.slice(0, old.length - body.length) + said,
       error => (error.message === NOT_FOUND ? changed(old) : Promise.reject(error)),
     )
-    return await save(file, content, old, input, context)
+    const saved = await save(file, content, old, input, context)
+    return text(input, 'new_string').trim() ? saved : saved + STAYS_ELSEWHERE
   },
 }
 
@@ -269,7 +274,7 @@ const rewrite: Tool = {
       throw unchanged(error)
     }
     deletedNote(file, context)
-    return `Deleted ${file}. If somebody wants this forgotten: other notes may still speak of it, and past chats keep it. Say so.`
+    return `Deleted ${file}.${STAYS_ELSEWHERE}`
   },
 }
 
