@@ -7,7 +7,7 @@ const forget = (about: string) => ({ kind: 'change', forget: about })
 test.each([
   ['Please remember that my sister is called Ana.', keep('my sister is called Ana')],
   ['Hi! My son is Leo. Remember that he can’t eat nuts. Thanks!', keep('My son is Leo. he can’t eat nuts')],
-  ['Can you remember that tea is at five?', keep('tea is at five')],
+  ['Can you remember that: tea is at five?', keep('tea is at five')],
   ['Remember this: the key is under the pot. The shed is open.', keep('the key is under the pot. The shed is open')],
   ['Remember my list:\n- Remove snow\n- Thank you cards', keep('my list: Remove snow, Thank you cards')],
   ['Remember my list:\n1. Forget-me-nots\n2. Thank you cards', keep('my list: 1. Forget-me-nots, 2. Thank you cards')],

@@ -23,7 +23,7 @@ const LEAD_IN =
 /** "Ada, …" */
 const SPOKEN_TO = /^(?!Remember)\p{Lu}\p{L}*,\s+/u
 const KEEP =
-  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b(?: and save it to your memory)?:?\s*)?(.+)$/is
+  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b[\s:]*|this\b(?: and save it to your memory)?:?\s*)?(.+)$/is
 /** "Leo is allergic to nuts. Please remember that." */
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^forget\b\s*(?:that\b\s*)?(.+)$/is

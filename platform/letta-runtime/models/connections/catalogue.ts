@@ -110,7 +110,7 @@ export const CATALOGUE: Provider[] = [
   {
     id: BUILT_IN,
     display_name: 'Built-in',
-    description: 'Always there, for a first taste: keeps facts and finds them again',
+    description: 'Always there, for a first taste: keeps what you ask it to remember, and finds it again',
   },
 ]
 
