@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { eventually } from '../platform/eventually.fixture.ts'
 import { startModelServer } from '../platform/model-server.fixture.ts'
@@ -53,6 +55,8 @@ test("a companion's settings change how it looks, what it thinks with, what it k
   const photo = { name: 'photo.png', mimeType: 'image/png', buffer: await page.screenshot() }
   await settings.getByLabel('Picture file').setInputFiles(photo)
   await settings.getByRole('button', { name: 'Remove picture' }).waitFor()
+  // Notifications have it too, and can't show every kind.
+  expect(readdirSync(join(application.userData, 'looks'))).toContainEqual(expect.stringMatching(/avatar.*\.png$/))
   await settings.getByRole('button', { name: 'Colour #10b981' }).press('Enter')
   await settings.getByLabel('Secret name').fill('garden key')
   await settings.getByLabel('Secret value').fill('open sesame')

@@ -30,7 +30,7 @@ const asked = (toolName: string): AppEvent => ({
 
 function notify(
   event: AppEvent,
-  known: { name?: string; reply?: string; on?: boolean; focused?: boolean } = {},
+  known: { name?: string; reply?: string; on?: boolean; focused?: boolean; icon?: string } = {},
   options?: EventOptions,
 ) {
   const emitted: AppEvent[] = []
@@ -42,7 +42,7 @@ function notify(
     agentId: () => (known.name ? 'a' : null),
     agentName: () => known.name ?? null,
     lastReply: () => known.reply ?? null,
-    icon: () => undefined,
+    icon: () => known.icon,
   })
   notifier.notifyFor(event, options)
   return emitted
@@ -59,6 +59,11 @@ test.each<[string, AppEvent, Parameters<typeof notify>[1], string, string]>([
 ])('%s is told', (_, event, known, title, body) => {
   notify(event, known)
   expect(desktop.shown).toMatchObject([{ title, body }])
+})
+
+test("a companion's picture comes along where Electron can read it", () => {
+  for (const icon of ['wren.png', 'wren.webp']) notify(finished, { icon })
+  expect(desktop.shown).toMatchObject([{ icon: 'wren.png' }, { icon: undefined }])
 })
 
 test('nothing is told of a failure, of a reply that was stopped, or to who looks or wants none', () => {

@@ -47,8 +47,11 @@ export class Notifier {
   }
 
   #show(conversationId: string, title: string, text: string): void {
-    const { icon, showWindow, agentId, emit } = this.#context
-    showNotification({ title, body: shortened(text), icon: icon(conversationId) }, () =>
+    const { showWindow, agentId, emit } = this.#context
+    const picture = this.#context.icon(conversationId)
+    // Electron reads PNG and JPEG alone, and may refuse the whole notification for another picture.
+    const icon = picture?.endsWith('.webp') ? undefined : picture
+    showNotification({ title, body: shortened(text), icon }, () =>
       showWindow(() => {
         const companion = agentId(conversationId)
         if (companion) emit({ type: 'open.chat', conversationId, agentId: companion })

@@ -4,8 +4,8 @@ export type PictureUse = 'avatar' | 'background'
 
 const AVATAR_SIZE = 256
 const BACKGROUND_MAX = 1920
-/** A large JPEG is made in a tenth of the time. */
-const TYPES: Record<PictureUse, string> = { avatar: 'image/webp', background: 'image/jpeg' }
+/** Notifications can't show a WebP. A large JPEG is made in a tenth of the time. */
+const TYPES: Record<PictureUse, string> = { avatar: 'image/png', background: 'image/jpeg' }
 const QUALITY = 0.92
 /** Well below what the main process takes, of a file and of the text that brings it there. */
 const MAX_BYTES: Record<PictureUse, number> = { avatar: 400_000, background: 2_000_000 }
