@@ -322,8 +322,8 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
   const read = takesTools ? request.messages : (request.withoutTools?.(request.messages) ?? request.messages)
   const isHidden = (picture: ImagePart) => question.hidden.size > 0 && question.hidden.has(markOf(picture))
   const pictures = picturesIn(read).filter(picture => !isHidden(picture))
-  // The newest: the person asks about these.
-  const shown = new Set(pictures.slice(-(lessons.mostPictures ?? 0)))
+  // The person asks about the newest.
+  const shown = new Set(pictures.toReversed().slice(0, lessons.mostPictures))
   const messages = sentMessages(read, {
     isOwn: answer =>
       sendsReasoning && answer.api === model.api && answer.provider === list.endpoint.name && answer.model === name,

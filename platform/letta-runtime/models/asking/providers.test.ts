@@ -430,15 +430,17 @@ test.each([
   expect(text.match(/(?<=base64,)\w+/g)).toEqual(['MUCHLARGER', 'LARGEASWELL'].slice(0, most))
 })
 
-test('a refusal of pictures that names another number each time ends', async () => {
+test.each([
+  ['that names another number each time', 3, (id: number) => `Too many images (request id: ${id})`],
+  ['by a server that takes none', 2, () => 'At most 0 image(s) may be provided in one prompt.'],
+])('a refusal of pictures %s ends', async (_, questions, why) => {
   let id = 1_000
   const { client, chatWith, chats } = await connected(OTHER, '/v1', {
     '/models': listOf('any'),
-    '/completions': ({ text }) =>
-      text.includes('"image_url":') && id < 1_020 ? refusal(400, `Too many images (request id: ${++id})`) : says('Ah.'),
+    '/completions': ({ text }) => (text.includes('"image_url":') && id < 1_020 ? refusal(400, why(++id)) : says('Ah.')),
   })
   await client.say(await chatWith('any'), [PICTURE])
-  expect(chats()).toHaveLength(3)
+  expect(chats()).toHaveLength(questions)
 })
 
 test('a stop ends an answer that hangs, and the model knows afterwards how far it came', async () => {
