@@ -95,6 +95,9 @@ const MOST_IN_LONGER_WORDS = 10
 /** Stands above notes that may be about something else: "parents" have a "rent", too. */
 export const IN_LONGER_WORDS = '(These have it only as a part of longer words:)'
 
+/** The files follow, and a colon. */
+export const MORE_STANDS_IN = '(More of this stands in '
+
 /** The companion's own notes come first, and no amount of history crowds them out. */
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
@@ -110,7 +113,7 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
   const left = [...shown].filter(([, count]) => count > MOST_OF_A_NOTE).map(([path]) => path)
   const found = [
     ...own.slice(0, MOST_LINES).map(asHit),
-    ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
+    ...(left.length > 0 ? [`${MORE_STANDS_IN}${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
   ]
   const archived = await searchArchives(memory, query, signal)
   return [...found, ...archived, ...withinWords(lines, new Set(closest), query)]

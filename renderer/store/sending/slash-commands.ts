@@ -1,6 +1,7 @@
 // A line that begins with a slash is a command. Here is which there are, and how a line is read as one.
 import type { Bridge } from '../../../bridge/bridge.ts'
 import type { CommandResult, ModCommand } from '../../../bridge/requests/commands.ts'
+import { REMEMBER_THIS } from '../../../ground/remember-this.ts'
 
 export type RuntimeCommand = Parameters<Bridge['runCommand']>[1]
 
@@ -78,7 +79,7 @@ export function suggestCommands(draft: string, commands: SlashCommand[]): SlashC
   return begun === undefined ? [] : commands.filter(({ name }) => name.startsWith(begun.toLowerCase()))
 }
 
-export const rememberMessage = (what: string) => `Please remember this and save it to your memory: ${what}`
+export const rememberMessage = (what: string) => `${REMEMBER_THIS} ${what}`
 
 export const unknownCommandNotice = (name: string, modsLoaded: boolean) =>
   `There's no /${name} command, so nothing was sent. ${

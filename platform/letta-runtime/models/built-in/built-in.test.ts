@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
 import { TestServer, textOf } from '../../server.fixture.ts'
 import type { StoredMessage, UserMessage } from '../../store/store.ts'
-import { IN_LONGER_WORDS } from '../../tools/memory.ts'
+import { IN_LONGER_WORDS, MORE_STANDS_IN } from '../../tools/memory.ts'
 import type { ModelRequest } from '../model.ts'
 import { builtInModel } from './built-in.ts'
 
 test.each([
-  ['facts.md:5: - My cat is Moss\n(More of this stands in facts.md: read it with path.)', 'There is more in facts.md'],
+  [`facts.md:5: - My cat is Moss\n${MORE_STANDS_IN}facts.md: read it with path.)`, 'There is more in facts.md:'],
   ['home/Wi-Fi at home.md:3: It is Otter.', 'In my memory I found: “It is Otter.”.'],
   ['phone/Shed.txt:1: Under the pot.', 'In my memory I found: “Under the pot.”.'],
   [`${IN_LONGER_WORDS}\nfamily.md:1: My parents live in Graz.`, 'Nothing in my memory has these words'],

@@ -2,9 +2,9 @@
 import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
-import { IN_LONGER_WORDS, noSuchFile } from '../../tools/memory.ts'
+import { IN_LONGER_WORDS, MORE_STANDS_IN, noSuchFile } from '../../tools/memory.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
-import { answerWhereAsked, isReminder, sentIn } from './channel-answer.ts'
+import { answerWhereAsked, isFromSchedule, sentIn } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
 import { asksToForget, type Change, fulfil, HOW_TO_ASK, wishIn } from './fact-keeper.ts'
 import { ownWords } from './own-words.ts'
@@ -80,7 +80,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   const isKnown = request.messages.slice(0, from).some(saidIt)
 
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : NO_MEMORY)
-  else if (isReminder(asked)) yield* remind(text, wish.kind === 'find', results)
+  else if (isFromSchedule(asked)) yield* remind(text, wish.kind === 'find', results)
   else if (text === '' && !said.includes('<attached-'))
     yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
@@ -160,7 +160,7 @@ function hitsIn(lines: ToolResultMessage) {
 function found(lines: ToolResultMessage): string {
   const hits = hitsIn(lines)
   const toldBy = hits.every(([, path]) => path === FACTS) ? 'You told me' : 'In my memory I found'
-  const more = /^\(More of this stands in (.+?):/m.exec(plainText(lines))?.[1]
+  const more = plainText(lines).split(MORE_STANDS_IN)[1]?.split(':')[0]
   const rest = more ? `\n\nThere is more in ${more}: you can read it under “Memory”.` : ''
   return hits.length === 1
     ? `${toldBy}: “${hits[0]![2]}”.${rest}`

@@ -1,5 +1,6 @@
 // The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way.
 import { FROM_SCHEDULE, readDelivery } from '../../../../ground/schedule-delivery.ts'
+import { sentWords } from '../../../../ground/sent-words.ts'
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 
@@ -9,11 +10,11 @@ const TOOL = 'MessageChannel'
 /** What an answer sent through its channel. */
 export const sentIn = ({ content }: StoredMessage) =>
   Array.isArray(content)
-    ? content.map(part => (part.type === 'toolCall' && part.name === TOOL ? part.arguments.message : '')).join('')
+    ? content.map(part => (part.type === 'toolCall' && sentWords(part.name, part.arguments)?.text) || '').join('')
     : ''
 
-/** Whether a schedule sent it. */
-export const isReminder = (asked?: StoredMessage) => asked?.role === 'user' && !!asked.otid?.startsWith(FROM_SCHEDULE)
+export const isFromSchedule = (asked?: StoredMessage) =>
+  asked?.role === 'user' && !!asked.otid?.startsWith(FROM_SCHEDULE)
 
 type Converse = (request: ModelRequest, from: number) => AsyncGenerator<ModelEvent>
 
@@ -22,7 +23,7 @@ export async function* answerWhereAsked(converse: Converse, request: ModelReques
   const { messages, tools } = request
   const asked = messages[from]
   const said = asked ? plainText(asked) : ''
-  const delivery = isReminder(asked) ? readDelivery(said) : undefined
+  const delivery = isFromSchedule(asked) ? readDelivery(said) : undefined
   const [, channel = delivery?.channel, body = delivery?.before ?? ''] = NOTIFICATION.exec(said) ?? []
   if (!channel) return yield* converse(request, from)
   if (messages.slice(from).some(message => message.role === 'toolResult' && message.toolName === TOOL)) return

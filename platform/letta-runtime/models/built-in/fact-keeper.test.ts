@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { REMEMBER_THIS } from '../../../../ground/remember-this.ts'
 import { fulfil, wishIn } from './fact-keeper.ts'
 
 const keep = (fact: string) => ({ kind: 'change', keep: fact })
@@ -12,7 +13,7 @@ test.each([
   ['Remember my list:\n- Remove snow\n- Thank you cards', keep('my list: Remove snow, Thank you cards')],
   ['Remember my list:\n1. Forget-me-nots\n2. Thank you cards', keep('my list: 1. Forget-me-nots, 2. Thank you cards')],
   ['Remember, to reset it: Unplug it. Remove the cable.', keep('to reset it: Unplug it. Remove the cable')],
-  ['Please remember this and save it to your memory: Where is it? Here.', keep('Where is it? Here')],
+  [`${REMEMBER_THIS} Where is it? Here.`, keep('Where is it? Here')],
   ['Ada, don’t forget that Fern bites', keep('Fern bites')],
   [
     'My exam is on Friday. Remember that. Can you wake me?',

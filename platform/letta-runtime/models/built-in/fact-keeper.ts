@@ -1,6 +1,7 @@
 // What the built-in model understands: what it is asked to remember or to forget, and questions. It knows plain English
 // sentences and nothing more. So it keeps only what it is asked to, in the person's own words and beside what it has, and
 // asks before it forgets anything.
+import { REMEMBER_THIS } from '../../../../ground/remember-this.ts'
 import { WordWeights, wordsOf } from '../../../../ground/search-words.ts'
 import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
@@ -23,7 +24,7 @@ const LEAD_IN =
 /** "Ada, …" */
 const SPOKEN_TO = /^(?!Remember)\p{Lu}\p{L}*,\s+/u
 const KEEP =
-  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b[\s:]*|this\b(?: and save it to your memory)?:?\s*)?(.+)$/is
+  /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b[\s:]*|this\b:?\s*)?(.+)$/is
 /** "Leo is allergic to nuts. Please remember that." */
 const KEEP_THAT = /^(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note)(?: (?:that|this|it))?\W*$/i
 const FORGET = /^forget\b\s*(?:that\b\s*)?(.+)$/is
@@ -52,7 +53,10 @@ export function wishIn(text: string, before = ''): Wish {
   // What stands right above the question.
   if (asksToForget(before) && YES.test(text))
     return { kind: 'change', agreed: factsIn(asked.trimEnd().split('\n\n').at(-1)!) }
-  const parts = text.split(BETWEEN_SENTENCES).map(sentence => partOf(sentence.trim()))
+  const parts = text
+    .replace(REMEMBER_THIS, 'Remember this:')
+    .split(BETWEEN_SENTENCES)
+    .map(sentence => partOf(sentence.trim()))
   const has = (kind: string) => parts.some(part => part.kind === kind)
   const forget = parts.flatMap(({ kind, words }) => (kind === 'forget' ? words : [])).join(' and ') || undefined
   const isFrame = ({ kind }: Part) => kind === 'greeting' || kind === 'thanks'
@@ -107,7 +111,7 @@ const factsIn = (text: string) => text.split('\n').flatMap(line => (/^- \S/.test
 const ONE_OF =
   /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live (?:in|at))\b/i
 
-/** Then it stays, and the person isn't asked. */
+/** Such a fact stays, and the person isn't asked. */
 const TELLS_MORE = /[.,;!?] |\b(?:and|but|with)\b/i
 
 const beginningOf = (fact: string) => ONE_OF.exec(fact)?.[0].toLowerCase().replace('now ', '')
