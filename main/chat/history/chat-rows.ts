@@ -4,7 +4,7 @@ import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import { wholeCall } from '../../../bridge/chat/whole-call.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
-import { withoutReminders } from '../../../ground/reminders.ts'
+import { withoutReminders } from '../../../ground/system-reminders.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000

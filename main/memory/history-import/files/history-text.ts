@@ -1,4 +1,5 @@
-// The words and names in imported files. They are a format: with other ones, the next import finds everything changed.
+// The words and names in imported files. They are a format: with other ones, the next import finds everything changed, and
+// companions take the lines around a conversation for what was said in it (`FRAME` in the runtime's `tools/archives.ts`).
 
 export const MONTHS = [
   ...['January', 'February', 'March', 'April', 'May', 'June'],
