@@ -25,7 +25,9 @@ test('a core memory beyond its budget leaves room for the chat, names what is mi
   const small = coreMemory(notes, 4_096)
   expect(estimateTokens(small)).toBeLessThan(2_000)
   expect(small).toMatch(/<memory_file path="persona\.md">\nabc/)
-  expect(coreMemory([note('MEMORY.md', 400), note('tea.md', 400)], 128_000)).not.toContain('there is room')
+  const journal = note('journal.md', 30_000)
+  expect(coreMemory([note('MEMORY.md', 400), journal], 128_000)).toMatch(/abc \n\(This is the beginning .* 30000 char/)
+  expect(coreMemory([note('MEMORY.md', 400), note('tea.md', 400)], 128_000)).not.toMatch(/there is room|beginning/)
 })
 
 test('of thousands of notes only those are read that a prompt can show, of each folder some', () => {

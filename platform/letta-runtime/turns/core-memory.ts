@@ -6,7 +6,7 @@ import type { Note, NoteFile } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
 import { memoryShare } from './small-models.ts'
 
-/** In characters: a file that has grown out of bounds shows its beginning alone. */
+/** In characters: of a file that has grown out of bounds only the beginning is shown. */
 const MOST_OF_A_FILE = 20_000
 const MOST_LISTED = 200
 
@@ -67,14 +67,20 @@ const tooMuch = (budget: number) =>
 export const noteOfPrompt = (path: string, content: string) =>
   `<memory_file path="${path}">\n${content.trim()}\n</memory_file>`
 
+/** A part says that it is one, or what stands further down would be taken for missing. */
+const beginningOf = (text: string) =>
+  text.length <= MOST_OF_A_FILE
+    ? text.trim()
+    : `${text.slice(0, MOST_OF_A_FILE).toWellFormed()}\n(This is the beginning of a file of ${text.length} characters: Memory shows the rest.)`
+
 /** As many as fit, the small ones first: so most of them are there. */
 function shownOf(core: Note[], budget: number): Map<Note, string> {
   const shown = new Map<Note, string>()
   let left = budget
   const weigh = (note: Note) => (IDENTITY.test(note.relative_path) ? 0 : note.content.length)
   for (const note of core.toSorted((one, other) => weigh(one) - weigh(other))) {
-    const whole = note.content.slice(0, MOST_OF_A_FILE).trim()
-    const content = IDENTITY.test(note.relative_path) ? shortenedText(whole, budget / 4) : whole
+    const beginning = beginningOf(note.content)
+    const content = IDENTITY.test(note.relative_path) ? shortenedText(beginning, budget / 4) : beginning
     const text = noteOfPrompt(note.relative_path, content)
     const size = estimateTokens(text)
     if (size > left) continue
