@@ -44,9 +44,12 @@ export async function listAttached(memory: Memory): Promise<string[]> {
   }
 }
 
-/** Null when there is no such file. An imported history links its files as if they lay under "history/". */
+/** An imported history links its files as if they lay under "history/". */
+export const mayBeAttached = (path: string) => /^(?:attached|history)\//.test(path)
+
+/** Null when there is no such file. */
 export async function readAttached(memory: Memory, wanted: string): Promise<string | null> {
-  if (!/^(?:attached|history)\//.test(wanted)) return null
+  if (!mayBeAttached(wanted)) return null
   for (const copy of (await memory.attached?.()) ?? []) {
     const path = wanted.replace(/^history\//, prefixOf(copy))
     const found = (await filesOf(copy)).find(file => file.path === path)

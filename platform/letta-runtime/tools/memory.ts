@@ -11,7 +11,7 @@ import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { listAttached, readAttached, refuseAttached, searchArchives } from './archives.ts'
+import { listAttached, mayBeAttached, readAttached, refuseAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
@@ -405,6 +405,16 @@ async function save(
   return `Saved ${file}.${before === null ? '' : givenDescription(file, content)}`
 }
 
+/** What lies in an attached repository alone is only read. */
+const ofOwnNotes = (tool: Tool): Tool => ({
+  ...tool,
+  async run(input, context) {
+    const file = fileIn(input, context)
+    if (mayBeAttached(file) && (await existing(file, context)) === null) await refuseAttached(context.memory, file)
+    return await tool.run(input, context)
+  },
+})
+
 const changes = new WeakMap<Memory, OneAtATime>()
 
 /** Each reads the file and then writes it: two calls at once would lose each other's change. The person writes there, too. */
@@ -413,14 +423,9 @@ const oneAfterAnother = (tool: Tool): Tool => ({
   run(input, context) {
     const serial = changes.get(context.memory) ?? new OneAtATime()
     changes.set(context.memory, serial)
-    const run = async () => {
-      const file = fileIn(input, context)
-      if (/^(?:attached|history)\//.test(file) && (await existing(file, context)) === null)
-        await refuseAttached(context.memory, file)
-      return await tool.run(input, context)
-    }
+    const run = async () => await tool.run(input, context)
     return serial.run(() => run().catch(error => (error instanceof ChangedMeanwhile ? run() : Promise.reject(error))))
   },
 })
 
-export const memoryTools: Tool[] = [look, ...[insert, replace, rewrite].map(oneAfterAnother)]
+export const memoryTools: Tool[] = [look, ...[insert, replace, rewrite].map(ofOwnNotes).map(oneAfterAnother)]

@@ -142,6 +142,7 @@ function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown
   const refused = [first, all].find(result => result?.isError)
   if (refused) yield* speak(failed(refused))
   else if (!first)
+    // They may have told that they moved to Graz, or what their job is.
     yield callTo('Memory', { query: question.replace(/\blive\b/i, '$& moved').replace(/\bwork\b/i, '$& job') })
   else if (hitsIn(first).length > 0) yield* speak(found(first))
   else if (!all && ABOUT_THEM.test(question)) yield callTo('Memory', { query: 'What do you know about me?' })
