@@ -1,4 +1,5 @@
-// A shell command in the chat's working folder. Its whole process tree ends with the turn.
+// A shell command in the chat's working folder. A Stop ends all that it started; what it leaves in the background when it is
+// done goes on until the runtime ends.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { spawnTied } from '../../../ground/lifeline.ts'

@@ -1,4 +1,5 @@
-// The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way.
+// The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way. That to
+// a schedule goes where the schedule says.
 import { FROM_SCHEDULE, readDelivery } from '../../../../ground/schedule-delivery.ts'
 import { sentWords } from '../../../../ground/sent-words.ts'
 import type { StoredMessage } from '../../store/store.ts'
