@@ -234,6 +234,7 @@ test('what somebody else does with a note before it is committed stays', async (
 
 test('accepts folders with an index, skills as they are, and the older layout by its own rules', async () => {
   const { memory, git } = await newMemory()
+  await expect(memory.delete('MEMORY.md', 'Forget everything')).rejects.toThrow('index of the whole memory')
   await memory.write('people/MEMORY.md', '# People\n', 'Add people')
   await memory.write('people/ann.md', note('ann'), 'Add Ann')
   await memory.write('skills/pdf/docs/a/b/guide.md', 'No front matter', 'Add a skill')

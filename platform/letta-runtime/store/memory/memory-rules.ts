@@ -80,6 +80,9 @@ export function missingIndexes(path: string, paths: ReadonlySet<string>): string
 
 export function problemsOfDelete(path: string, paths: ReadonlySet<string>): string[] {
   if (!isIndex(path) || isSkill(path) || !paths.has('MEMORY.md')) return []
+  // Without it no note would be part of the prompt any more.
+  if (path === 'MEMORY.md' && ![...paths].some(other => other.startsWith('system/')))
+    return [`${path} is the index of the whole memory, which needs one. Change what it says instead.`]
   const folder = posix.dirname(path)
   const left = [...paths].some(other => other !== path && other.endsWith('.md') && posix.dirname(other) === folder)
   return left ? [`${path} is the index of files that are still there. Delete those first.`] : []
