@@ -31,9 +31,11 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   bot.write(ana, 'What is my sister called?')
   await soon(() => bot.textsIn(ana.id).at(-1)).toBe('You told me: “my sister is called Mia”.')
   bot.write(ana, 'Forget my sister')
-  await soon(() => bot.textsIn(ana.id).at(-1)).toContain('Shall I forget all of it?')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toContain('Shall I forget it?')
   bot.write(ana, 'Yes')
-  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('I’ve forgotten “my sister is called Mia”.')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toBe(
+    'I’ve forgotten “my sister is called Mia”, and changed nothing else.',
+  )
   expect(await pending()).toEqual([])
 
   await gateway.ask('channel_account_update', {
