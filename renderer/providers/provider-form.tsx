@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useRef, useState } from 'react'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -16,6 +16,7 @@ interface ProviderFormProps {
 export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
   const connectProvider = useAppStore(state => state.connectProvider)
   const { busy, error, run } = useWork({ toldLater: true })
+  const form = useRef<HTMLFormElement>(null)
   const { authMethods } = provider
   const [methodId, setMethodId] = useState(authMethods[0]?.id)
   const stored = provider.connections[0]
@@ -35,12 +36,13 @@ export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
         ...(methodId && { authMethodId: methodId }),
         fields: Object.fromEntries(fields.map(({ key }) => [key, typed[key] ?? ''])),
       })
-      onConnected()
+      // Whoever has opened another provider meanwhile is writing there.
+      if (form.current) onConnected()
     })
   }
 
   return (
-    <form onSubmit={connect} className="flex flex-col gap-4">
+    <form ref={form} onSubmit={connect} className="flex flex-col gap-4">
       {authMethods.length > 1 && (
         <ChoiceList
           label="How to connect"

@@ -112,6 +112,19 @@ test('an update begins with the stored address, and needs no key that is stored'
   ])
 })
 
+test('who goes on to another provider while the first is being connected keeps what they type there', async () => {
+  const two = ['first', 'second'].map(id => provider(id, { fields: [field('apiKey')] }))
+  const connecting = Promise.withResolvers<ProviderSummary[]>()
+  await openScreen(<ProvidersPanel />, { listProviders: () => two, connectProvider: () => connecting.promise })
+  await press('first')
+  type('apiKey', 'one')
+  await press('Connect')
+  await press('second')
+  type('apiKey', 'two')
+  await act(async () => connecting.resolve(two))
+  expect(screen.getByLabelText('apiKey')).toHaveProperty('value', 'two')
+})
+
 const said = (state: Partial<SignInState>): SignInState => ({
   providerId: 'plan',
   url: null,
