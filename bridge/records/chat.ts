@@ -76,7 +76,10 @@ export interface ApprovalRequest {
   toolCallId: string | null
   /** "AskUserQuestion" for a question. */
   toolName: string
-  /** Of a connector's tool, as in "Работа: send mail": `toolName` has plain letters alone, and not always all of them. */
+  /**
+   * Where `toolName` and the input wouldn't tell what is asked about. A connector's tool is "Работа: send mail", whose
+   * `toolName` has plain letters alone, and not always all of them; a message to somebody is "Message Channel: Ana".
+   */
   title?: string | undefined
   input: Record<string, unknown>
   suggestions: { id: string; text: string }[]

@@ -65,6 +65,7 @@ export function approvalIn({ type, request_id: requestId, request }: Frame): App
     subtype,
     tool_name: toolName,
     tool_call_id: toolCallId,
+    title,
     input,
     permission_suggestions: offered,
     leads_to: places,
@@ -75,6 +76,7 @@ export function approvalIn({ type, request_id: requestId, request }: Frame): App
     requestId,
     toolName,
     toolCallId: typeof toolCallId === 'string' ? toolCallId : null,
+    ...(typeof title === 'string' && { title }),
     input: isRecord(input) ? input : {},
     suggestions: suggestions.flatMap(({ id, text }) =>
       typeof id === 'string' && typeof text === 'string' ? [{ id, text }] : [],

@@ -46,11 +46,12 @@ async function answerOf(
   frame: ControlRequestFrame,
   settled: AbortSignal,
 ): Promise<PermissionAnswer | undefined> {
-  const { tool_name, tool_call_id, input, permission_suggestions, leads_to } = frame.request
+  const { tool_name, tool_call_id, input, permission_suggestions, title, leads_to } = frame.request
   const context = {
     requestId: frame.request_id,
     toolCallId: tool_call_id,
     suggestions: permission_suggestions,
+    ...(title && { title }),
     ...(leads_to && { leadsTo: leads_to }),
     settled,
   }

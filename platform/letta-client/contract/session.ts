@@ -71,6 +71,8 @@ export interface PermissionContext {
   requestId: string
   toolCallId?: string
   suggestions: PermissionSuggestion[]
+  /** What the person is asked about, where the tool's name and the input wouldn't tell them. */
+  title?: string
   /** Where a path among the arguments really leads, when that is another place than the one it names. */
   leadsTo?: string[]
   /** Fires once the runtime waits no more: somebody answered, or what the person has allowed since covers the call. */

@@ -10,7 +10,7 @@ import type { Channel } from './channel.ts'
 import { type Destination, destinationOf, given, idIn, mayReport, SWITCHED_OFF } from './destination.ts'
 import { NoAnswer, newPatience, type Platform, type Receiver } from './platforms/platform.ts'
 
-type Outcome = Pick<ChannelCallResult, 'outcome' | 'text' | 'chat'>
+type Outcome = Pick<ChannelCallResult, 'outcome' | 'text' | 'chat' | 'name'>
 
 interface Plan {
   /** Each is one request to the platform; it gives the id of a message that was sent. */
@@ -25,7 +25,7 @@ export async function carryOut(channels: Channel[], call: ChannelCallFrame, stop
       const { schedule } = call.only_look
       const mayGo = schedule === undefined || (await mayReport(schedule, to))
       const chat = JSON.stringify([to.channel.id, to.account.accountId, to.chatId, to.threadId])
-      return { outcome: mayGo ? 'done' : 'refused', text: '', chat }
+      return { outcome: mayGo ? 'done' : 'refused', text: '', chat, name: nameOfChat(to) }
     }
     const bot = to.channel.bot(to.account.accountId)
     if (!bot) throw new Error(SWITCHED_OFF)
@@ -46,6 +46,14 @@ export async function carryOut(channels: Channel[], call: ChannelCallFrame, stop
   } catch (error) {
     return { outcome: call.only_look ? 'done' : 'refused', text: failureText(error) }
   }
+}
+
+/** As it stands among the bot's chats in the window. */
+function nameOfChat({ channel, account, chatId }: Destination): string | undefined {
+  const [route] = channel.routes.ofChat(account.accountId, chatId)
+  if (!route?.name) return undefined
+  if (route.chatType === 'channel') return `#${route.name}`
+  return route.handle ? `${route.name} · ${route.handle}` : route.name
 }
 
 async function follow({ steps, done }: Plan, stopped: AbortSignal, sent: (id: unknown) => void): Promise<Outcome> {

@@ -91,6 +91,8 @@ export interface ControlRequestFrame {
     tool_call_id: string
     input: Json
     permission_suggestions: { id: string; text: string }[]
+    /** What the person is asked about, where the tool's name and the input wouldn't tell them. */
+    title?: string
     /** Where a path among the arguments really leads, when that is another place than the one it names. */
     leads_to?: string[]
   }

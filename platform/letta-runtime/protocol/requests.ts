@@ -232,6 +232,8 @@ export interface ChannelCallResult {
   text: string
   /** Of a call that only looks: where it leads, always in the same words. */
   chat?: string
+  /** The same for the person, where its name is known. */
+  name?: string | undefined
 }
 
 // ---- Agents and conversations --------------------------------------------------------------------------

@@ -78,6 +78,8 @@ export interface Tool {
   besides?: string[]
   /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */
   path?(input: Input): string
+  /** What the person is asked about, where the tool's name and its input wouldn't tell them. */
+  titleFor?(input: Input, context: ToolContext): Promise<string | undefined>
   /** What may be allowed for good when it asks: calls of this tool with the same key. */
   permissionKey?(input: Input): { key: string; text: string }
   /** Of a message: the chat that gets it, however the call names it; undefined when that isn't known. */

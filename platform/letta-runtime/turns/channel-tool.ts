@@ -26,7 +26,7 @@ export const SENT_ENOUGH =
 /** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
 const GATEWAY_PATIENCE_MS = 30_000
 
-type Answer = Pick<ChannelCallResult, 'outcome' | 'text' | 'chat'>
+type Answer = Pick<ChannelCallResult, 'outcome' | 'text' | 'chat' | 'name'>
 type Question = Omit<ChannelCallFrame, 'type' | 'request_id'>
 
 const parameters = record(
@@ -103,10 +103,12 @@ export class ChannelTool {
       ...(context.heardStrangers && { heard_strangers: true }),
       ...(guest && { origin: guest.origin, origin_only: !guest.known || guest.mode !== 'unrestricted' }),
     })
-    const leadsTo: Tool['leadsTo'] = async (input, context) => {
-      if (!this.#gateway.here) return undefined
-      const { chat } = await this.#ask({ ...questionOf(input, context), only_look: {} }, context.signal)
-      return chat
+    const look = async (input: Input, context: ToolContext) =>
+      this.#gateway.here && (await this.#ask({ ...questionOf(input, context), only_look: {} }, context.signal))
+    const leadsTo: Tool['leadsTo'] = async (...call) => (await look(...call))?.chat
+    const titleFor: Tool['titleFor'] = async (...call) => {
+      const name = (await look(...call))?.name
+      return name && `Message Channel: ${name}`
     }
     const run: Tool['run'] = async (input, context) => {
       const { outcome, text } = await this.#ask(questionOf(input, context), context.signal)
@@ -114,7 +116,7 @@ export class ChannelTool {
       return { content: [{ type: 'text', text: said }], isError: outcome !== 'done' }
     }
     const description = `Sends a message, a file or a reaction to people on Telegram or Discord. Only what you send with this tool reaches them: answer a <channel-notification> with it, since your ordinary text stays in this chat. Your bots: ${named.join(', ')}.`
-    return [{ name: CHANNEL_TOOL, description, parameters, kind: 'client', leadsTo, run }]
+    return [{ name: CHANNEL_TOOL, description, parameters, kind: 'client', leadsTo, titleFor, run }]
   }
 
   /** Whether what a schedule began may write there unasked. A call that leads nowhere fails by itself. */

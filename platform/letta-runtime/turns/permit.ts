@@ -53,12 +53,14 @@ export async function permit(
   // Said here and not by the gateway: a question that a dying gateway left open would keep the chat busy for ever.
   if (place.guest) return { behavior: 'deny', message: NOBODY_TO_ASK }
   if (place.unseen) return { behavior: 'deny', message: NOBODY_LOOKS }
+  const title = await tool.titleFor?.(call.arguments, asking.context).catch(() => undefined)
   const answer = loop.approvals.ask(
     {
       tool_name: tool.name,
       tool_call_id: call.id,
       input: call.arguments,
       permission_suggestions: (suggestions ?? []).map(({ id, text }) => ({ id, text })),
+      ...(title && { title }),
       ...placesBehindLinks(tool, call.arguments, asking.context),
     },
     place.from,
