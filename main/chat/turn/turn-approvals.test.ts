@@ -83,8 +83,9 @@ test('the permission mode holds for the reply that runs, for a question that wai
 
   settings.updateSettings({ permissionMode: 'strict' })
   const from = events.length
-  sent(await send(agentId, '!call Write {"file_path":"c.txt","content":"Hello"}'))
-  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  sent(await send(agentId, '!call Write {"file_path":"b.txt","content":"Hello"}'))
+  const title = 'Write: replace all of b.txt'
+  await eventually(() => expect(eventsOf('approval.requested')).toMatchObject([{ request: { title } }]))
   settings.updateSettings({ permissionMode: 'unrestricted' })
   applyPermissionMode(road)
   expect((await finished(chatId, from)).error).toBeUndefined()

@@ -1,7 +1,7 @@
 // Files in the chat's working folder.
 import { existsSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import type { PdfText } from '../../../ground/pdf-text.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
 import { inThread } from '../system/in-thread.ts'
@@ -139,6 +139,11 @@ const write: Tool = {
   parameters: record({ file_path: file, content: string('The whole new text') }, ['file_path', 'content']),
   kind: 'edit',
   path,
+  /** The new text alone reads as if it were added. */
+  async titleFor(input, context) {
+    const path = target(input, context)
+    return (await markOfFile(path))?.size ? `Write: replace all of ${basename(path)}` : undefined
+  },
   async run(input, context) {
     const path = target(input, context)
     // A working folder that has gone would be made anew, with this file alone in it.

@@ -70,6 +70,12 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   await answer(client, chat, request_id, { ...allow, updated_input: { file_path: 'c.txt', content: 'changed' } })
   await ended(client)
   expect(readFileSync(join(client.folder, 'c.txt'), 'utf8')).toBe('changed')
+  const from = client.frames.length
+  await begin(client, chat, '!call Write {"file_path":"c.txt","content":"more"}', 'again')
+  const again = await asked(client, from)
+  expect(again.request).toMatchObject({ title: 'Write: replace all of c.txt' })
+  await answer(client, chat, again.request_id, { behavior: 'deny', message: 'No' })
+  await ended(client, 'again')
 
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
   // Its limit was meant in seconds.
