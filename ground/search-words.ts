@@ -60,7 +60,7 @@ export function placeInText(text: string, place: number): number {
 
 /** Say nothing about what somebody looks for. */
 const COMMON = new Set(
-  'a about all am an and any anything are as at be been but by call called can could did do does everything for from had has have he how hows if in is it its just know ll me my no not of on or our re remember say she so something still tell that the their them there they thing this to told us ve was we were what whats when whens where wheres which who whos why will with would you your'.split(
+  'a about all am an and any anything are as at be been but by call called can could did do does everything for from had has have he how hows if in is it its just know ll me my no not of on or our please re remember said say she so something still tell thanks that the their them there they thing this to told us ve was we were what whats when whens where wheres which who whos why will with would you your'.split(
     ' ',
   ),
 )

@@ -15,8 +15,9 @@ test.each([
   [`${REMEMBER_THIS} Where is it? Here.`, keep('Where is it? Here')],
   ['Don’t forget that Fern bites', keep('Fern bites')],
   ['Forget that I’m allergic to nuts.', forget('I’m allergic to nuts')],
-  ['Forget Dr. Weber. Remember that my boat is blue.', { kind: 'other' }],
   ['Don’t remember that!', { kind: 'other' }],
+  ['Remember that', { kind: 'other' }],
+  ['Please remember that for me, thanks!', { kind: 'other' }],
   ['Do you remember my birthday?', { kind: 'find' }],
   ['Can you remember my birthday?', { kind: 'find' }],
   ['tell me about my sister', { kind: 'find' }],
@@ -40,7 +41,7 @@ test.each([
 })
 
 test('what is told stands beside what was there, and nothing is forgotten unasked', () => {
-  let file = '---\nname: facts\n---\n\n'
+  let file = '---\nname: facts\n---\n\n- ...\n'
   let reply = ''
   const say = (text: string) => {
     const wish = wishIn(text, reply)
@@ -50,7 +51,7 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   }
   const tell = (fact: string) => say(`Remember that ${fact}.`)
   expect(say('Forget my sister')).toContain('has these words')
-  expect(file).toBe('---\nname: facts\n---\n\n')
+  expect(file).toBe('---\nname: facts\n---\n\n- ...\n')
   tell('Leo is 5. He is allergic to nuts')
   tell('My sister’s birthday is 5 May')
   expect(tell('my sister’s birthday is 5 may')).toBe('I know that already.')
@@ -58,13 +59,13 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   expect(say('Forget my dentist. My new one is Dr. Koch.')).toContain('\n- My dentist is Dr. Weber\n\nShall I')
   for (const answer of ['ok', 'Yes, but only the first']) expect(wishIn(answer, reply).kind).toBe('other')
   expect(say('Yes, forget it please!')).toBe('I’ve forgotten “My dentist is Dr. Weber”, and changed nothing else.')
-  tell('My boat is called Ida')
+  say('My boat is called Ida. Please remember that!')
   tell('My wife’s boat is called Ada')
   expect(say('Forget my boat')).toContain('Which of these')
   expect(wishIn('Yes', reply).kind).toBe('other')
-  expect(say('Forget that “my boat is called Ida”')).toContain('I’ve forgotten')
+  expect(say('Forget that “my boat is called Ida. Please remember that”')).toContain('I’ve forgotten')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
-    '---\nname: facts\n---\n\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- My wife’s boat is called Ada\n',
+    '---\nname: facts\n---\n\n- ...\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- My wife’s boat is called Ada\n',
   )
 })

@@ -7,8 +7,6 @@ import { closestLines, isVague } from '../../tools/closest-lines.ts'
 export interface Change {
   keep?: string
   forget?: string
-  /** What it asked about, and what may go. */
-  agreed?: string[]
 }
 
 export type Wish = ({ kind: 'change' } & Change) | { kind: 'find' | 'secret' | 'thanks' | 'other' }
@@ -17,7 +15,7 @@ const LEAD_IN = /^(?:(?:hi|hello|hey|ok|okay|please|and|also|actually|(?:can|cou
 const REMEMBER = String.raw`(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b`
 const KEEP = RegExp(String.raw`^${REMEMBER}[\s:,]*(?:(?:that|this)\b[\s:,]*)?(.+)$`, 'is')
 /** "Leo is allergic to nuts. Please remember that." */
-const KEEP_BELOW = RegExp(String.raw`[.!?,;\n]\s*(?:(?:and|but|so|also|please)\s+)*${REMEMBER}`, 'i')
+const KEEP_BELOW = RegExp(String.raw`[.!?,;\n] *(?:(?:and|but|so|also|please)\s+)*${REMEMBER}`, 'i')
 const FORGET = /^forget\b\s*(?:(?:that|about)\b\s*)?(.+)$/is
 const ASKS =
   /\?|^(?:(?:who|what|where|how)s?|whens?(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|should) (?:i|we|you|my|our|your|the)\b/i
@@ -31,25 +29,27 @@ const LINK = /https?:[^\s?#]+/g
 const YES = /^(?:yes|yeah|yep)(?:,? (?:please|thanks|thank you|do|forget|it|that|this))*\W*$/i
 const MAY_I = 'Shall I forget it? Then say “Yes”.'
 
-export const HOW_TO_ASK = 'What I shall keep begins with “Remember that”, what I shall forget with “Forget”.'
+export const HOW_TO_ASK = 'Say “Remember that …” with what I shall keep, and “Forget …” with what I shall forget.'
 
 export const asksToForget = (answer: string) => answer.includes(MAY_I)
 
 /** `before` is what was answered last. */
 export function wishIn(text: string, before = ''): Wish {
-  if (asksToForget(before) && YES.test(text)) return { kind: 'change', agreed: factsIn(before) }
+  if (asksToForget(before) && YES.test(text)) return { kind: 'change', forget: factsIn(before)[0] }
   const said = text.trim().replace(REMEMBER_THIS, 'Remember this:').replace(LEAD_IN, '')
-  const asksBelow = KEEP_BELOW.test(text)
   // "Remember my birthday?" asks, "Remember that tea is at five?" tells.
   const told = KEEP.exec(said)?.[1]
-  const keep = told && (!told.endsWith('?') || /\bthat\b|:/i.test(said)) ? told : asksBelow ? text : undefined
+  const keep =
+    told && (!told.endsWith('?') || /\bthat\b|:/i.test(said)) ? told : KEEP_BELOW.test(text) ? text : undefined
   const forget = FORGET.exec(said)?.[1]
-  if (forget) return asksBelow ? { kind: 'other' } : { kind: 'change', forget: withoutStop(forget) }
-  if (keep) return SECRET.test(keep.replace(LINK, '')) ? { kind: 'secret' } : { kind: 'change', keep: inOneLine(keep) }
+  if (forget) return { kind: 'change', forget: withoutStop(forget) }
+  // "Remember that" alone means something said before.
+  if (keep && !isVague(keep))
+    return SECRET.test(keep.replace(LINK, '')) ? { kind: 'secret' } : { kind: 'change', keep: inOneLine(keep) }
   return { kind: ASKS.test(said) ? 'find' : THANKS.test(said) ? 'thanks' : 'other' }
 }
 
-const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
+const withoutStop = (text: string) => text.trim().replace(/(?<=[^.!?])[.!?]+$/, '')
 
 /** Lines without a stop get a comma, and lose the sign of a list. */
 const inOneLine = (text: string) =>
@@ -62,7 +62,7 @@ const factsIn = (text: string) => text.split('\n').flatMap(line => (/^- \S/.test
 const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
 
 /** The text of the file after the change, and what to say about it. */
-export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string): { file: string; reply: string } {
+export function fulfil({ keep, forget = '' }: Change, file: string): { file: string; reply: string } {
   const known = factsIn(file)
   if (keep) {
     if (known.some(fact => plain(fact) === plain(keep))) return { file, reply: 'I know that already.' }
@@ -71,7 +71,7 @@ export function fulfil({ keep, forget = '', agreed = [] }: Change, file: string)
     const reply = 'It’s in my memory now. Ask me for it any time.'
     return { file: `${before}\n${before.endsWith('---') ? '\n' : ''}- ${keep}\n`, reply }
   }
-  const gone = known.filter(fact => agreed.includes(fact) || plain(fact) === plain(forget))
+  const gone = known.filter(fact => plain(fact) === plain(forget))
   if (gone.length > 0) {
     const lines = file.split('\n').filter(line => !gone.some(fact => line === `- ${fact}`))
     // Something new may have been told in the same breath.
@@ -87,7 +87,8 @@ function askedBack(forget: string, known: string[]): string {
     known.map(line => ({ line })),
     forget,
   ).map(({ line }) => line)
-  if (!first) return 'Nothing that you told me has these words. What else I know you can change under “Memory”.'
+  if (!first)
+    return 'Nothing that you told me has these words, and I changed nothing. What else I know you can change under “Memory”.'
   return more.length === 0
     ? `I have this:\n\n- ${first}\n\n${MAY_I}`
     : `Which of these do you mean?\n\n${listOf([first, ...more])}\n\nSay “Forget” and its words.`
