@@ -26,12 +26,18 @@ interface Value {
 
 const typesOf = ({ type, anyOf }: Value): unknown[] => [type, ...(listOf(anyOf) as Value[]).map(typesOf)].flat()
 
+/** Qwen is shown its earlier calls with these. */
+const PYTHONS = new Map([
+  ['True', 'true'],
+  ['False', 'false'],
+  ['None', 'null'],
+])
+
 /** Small models write a number or a whole list as text, and some of their ways to call have nothing else. */
 function asTaken(value: unknown, schema: unknown): unknown {
   const types = typesOf((schema ?? {}) as Value)
   if (typeof value !== 'string' || types.includes('string')) return value
-  // Qwen is shown its earlier calls with Python's “True”.
-  const meant = parseJson(/^(?:True|False)$/.test(value) ? value.toLowerCase() : value)
+  const meant = parseJson(PYTHONS.get(value) ?? value)
   // As a number, a long id would become that of another.
   if (typeof meant === 'number' && Math.abs(meant) > Number.MAX_SAFE_INTEGER) return value
   const type = meant === null ? 'null' : Array.isArray(meant) ? 'array' : typeof meant

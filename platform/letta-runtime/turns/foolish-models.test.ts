@@ -71,6 +71,7 @@ test('numbers and lists that a model writes as text reach a connector as what it
     paths: '["a.txt"]',
     zip: '04107',
     since: 'null',
+    until: 'None',
     name: '7',
     id: '9007199254740993',
   }
@@ -83,6 +84,7 @@ test('numbers and lists that a model writes as text reach a connector as what it
     paths: { type: 'array' },
     zip: { type: 'string' },
     since: { anyOf: [{ type: 'number' }, { type: 'null' }] },
+    until: { type: ['integer', 'null'] },
     name: { type: ['string', 'number'] },
     id: { type: 'integer' },
   }
@@ -90,7 +92,7 @@ test('numbers and lists that a model writes as text reach a connector as what it
   await client.request('runtime_external_tools_update', { runtime: chat, tools })
   client.say(chat, 'Find it').catch(() => {})
   expect(await client.frame(({ type }) => type === 'external_tool_call')).toMatchObject({
-    input: { limit: 5, all: true, paths: ['a.txt'], zip: '04107', since: null, name: '7', id: written.id },
+    input: { limit: 5, all: true, paths: ['a.txt'], zip: '04107', since: null, until: null, name: '7', id: written.id },
   })
 })
 
