@@ -26,6 +26,11 @@ test('a chat is answered, and everything is there again after a restart', async 
     .map(frame => (frame.loop_status as { status: string }).status)
   expect(statuses.at(0)).toBe('SENDING_API_REQUEST')
   expect(statuses.at(-1)).toBe('WAITING_ON_INPUT')
+  // While it thinks, nothing is written yet.
+  const writes = frames.findIndex(
+    frame => (frame.loop_status as { status?: string })?.status === 'PROCESSING_API_RESPONSE',
+  )
+  expect(textOf(frames.slice(0, writes), 'reasoning_message')).toBe('Somebody greets me.')
 
   const listed = await client.history(chat)
   expect(listed.map(({ message_type }: { message_type: string }) => message_type)).toEqual([

@@ -466,7 +466,8 @@ async function answerOnce(
     for await (const event of events) {
       signal.throwIfAborted()
       clearTimeout(taken)
-      exchange.phase('PROCESSING_API_RESPONSE')
+      // Clients say of the one that the companion thinks, and of the other that it writes.
+      exchange.phase(event.type === 'thinking' ? 'WAITING_FOR_API_RESPONSE' : 'PROCESSING_API_RESPONSE')
       if (event.type === 'usage') usage = event
       else if (event.type === 'notice') exchange.notify(event.text)
       else if (event.type === 'whole') {
