@@ -136,6 +136,27 @@ test('what was written while the connection or the gateway was away is answered 
   await soon(() => bot.sent.map(({ text }) => text).toSorted()).toEqual(['1', '2', '3', '4', '5', '6', '7'])
 })
 
+test('what the same bot has answered from another computer meanwhile isn’t answered again', async () => {
+  const stage = await newStage()
+  const bot = stage.discord.newBot()
+  const [channel] = bot.join('Garden', 'plans').channels
+  await stage.gateway.addBot('discord', bot.token, stage.chat)
+  bot.write(bo, say('before'))
+  await stage.results(1)
+  await stage.gateway.end('SIGTERM')
+  bot.disconnect({ forGood: true })
+  for (const [person, place] of [
+    [bo, bot.directChat(bo)],
+    [ana, channel],
+  ] as const) {
+    bot.write(person, bot.mention + say('again'), { channel: place })
+    bot.change('POST', `/channels/${place}/messages`, { fields: { content: 'there' }, file: undefined })
+    bot.write(person, bot.mention + say('since then'), { channel: place })
+  }
+  await stage.startGatewayAgain()
+  await soon(() => bot.sent.map(({ text }) => text)).toEqual(['before', 'there', 'there', 'since then', 'since then'])
+})
+
 test('missed direct messages are read although the first try fails, newer ones come, and the gateway dies', async () => {
   const stage = await newStage()
   const bot = stage.discord.newBot()

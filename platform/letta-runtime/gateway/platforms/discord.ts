@@ -42,6 +42,8 @@ interface Position {
   newest?: string
   /** Messages after this one may have been missed, and are still to be read. */
   missedAfter?: string | undefined
+  /** The id that a message would have had when the bot was back to read them. */
+  backAt?: string | undefined
 }
 
 /** A chat as it is read, of a server when it names one. */
@@ -63,6 +65,8 @@ export class Discord implements Platform {
   readonly #host: Host
   readonly #rest: REST
   readonly #described = new Map<string, { name: string; parentId: string | null }>()
+  /** The ids of what was sent from here: without a connection the bot isn't told of it. */
+  readonly #sent = new Set<string>()
   #position: Position
   /** Attempts in a row that never reached Discord. */
   #failures = 0
@@ -126,7 +130,7 @@ export class Discord implements Platform {
         else if (t === 'RESUMED') void this.#readMissed()
         else if (t === 'GUILD_CREATE') this.#learnRoles(d.roles ?? [])
         else if (t === 'GUILD_ROLE_CREATE') this.#learnRoles([d.role])
-        else if (t === 'MESSAGE_CREATE') this.#take([d as DiscordMessage])
+        else if (t === 'MESSAGE_CREATE') this.#take(d as DiscordMessage)
         else if (t === 'CHANNEL_UPDATE' || t === 'THREAD_UPDATE') this.#described.delete(d.id)
       } catch (error) {
         this.#host.warn(error)
@@ -168,7 +172,8 @@ export class Discord implements Platform {
   #began({ id: ownId, ...names }: User): void {
     this.ownName = nameOf(names)
     const { newest, missedAfter = newest } = this.#position
-    this.#position = { ...this.#position, ownId, missedAfter }
+    const backAt = this.#position.missedAfter ? this.#position.backAt : idAt(Date.now())
+    this.#position = { ...this.#position, ownId, missedAfter, backAt }
     this.#handOver()
     void this.#readMissed()
   }
@@ -201,10 +206,22 @@ export class Discord implements Platform {
       return undefined
     }
     const readAll = async (room: Room, from: string) => {
-      for (let after: string | null | undefined = from; after; ) {
+      let missed: Incoming[] = []
+      for (let after: string | undefined = from; after; ) {
         const last: string = after
-        after = await patiently(() => this.#readPage(room, last))
+        const page = await patiently(() => this.#readPage(room, last))
+        if (!page) return
+        const incoming = this.#read(page)
+        const answered = page.findLast(message => this.#wasSentElsewhere(message))?.id
+        if (answered) missed = []
+        // What was only said beside it in a server, the companion would now answer hours late.
+        const counts = ({ id, addressed }: Incoming) => addressed && (!answered || BigInt(id) > BigInt(answered))
+        missed.push(...incoming.filter(counts))
+        after = page.length === PAGE ? page.at(-1)!.id : undefined
       }
+      if (!goesOn()) return
+      this.#unsaved.push(...missed)
+      this.#handOver()
     }
     for (const id of this.#host.directChats()) await readAll({ id }, missedAfter)
     const lately = laterOf(missedAfter, idAt(Date.now() - MISSED_MS))
@@ -232,8 +249,17 @@ export class Discord implements Platform {
     return rooms
   }
 
-  /** Gives after which message to read on; null when there are no more. A chat that Discord refuses has none. */
-  async #readPage({ id, guild_id }: Room, after: string): Promise<string | null> {
+  /**
+   * While this computer was away, as for a repair, another one may have answered with the same bot. What was written
+   * before such an answer is settled.
+   */
+  #wasSentElsewhere({ id, author }: DiscordMessage): boolean {
+    const { ownId, backAt } = this.#position
+    return author.id === ownId && !this.#sent.has(id) && backAt !== undefined && BigInt(id) < BigInt(backAt)
+  }
+
+  /** The next messages, the oldest first. A chat that Discord refuses has none. */
+  async #readPage({ id, guild_id }: Room, after: string): Promise<DiscordMessage[]> {
     const query = new URLSearchParams({ after, limit: `${PAGE}` })
     const newestFirst = (await this.#rest.get(`/channels/${id}/messages`, { query }).catch(error => {
       if (!(error instanceof DiscordAPIError)) throw error
@@ -242,21 +268,22 @@ export class Discord implements Platform {
       return []
     })) as DiscordMessage[]
     // Here Discord doesn't name the server.
-    const messages = newestFirst.toReversed().map(message => (guild_id ? { ...message, guild_id } : message))
-    // What was only said beside it, the companion would now answer hours late.
-    this.#take(messages, guild_id ? ({ addressed }) => addressed : undefined)
-    return newestFirst.length === PAGE ? newestFirst[0]!.id : null
+    return newestFirst.toReversed().map(message => (guild_id ? { ...message, guild_id } : message))
   }
 
-  #take(messages: DiscordMessage[], counts: (message: Incoming) => boolean = () => true): void {
+  #take(message: DiscordMessage): void {
     if (this.#host.signal.aborted) return
+    this.#unsaved.push(...this.#read([message]))
+    this.#handOver()
+  }
+
+  #read(messages: DiscordMessage[]): Incoming[] {
     for (const { id } of messages) {
       if (BigInt(id) > BigInt(this.#position.newest ?? 0)) this.#position = { ...this.#position, newest: id }
     }
     const { ownId, ownRoles = [] } = this.#position
     const self = { id: ownId, roles: ownRoles }
-    this.#unsaved.push(...messages.flatMap(message => fromDiscord(message, self) ?? []).filter(counts))
-    this.#handOver()
+    return messages.flatMap(message => fromDiscord(message, self) ?? [])
   }
 
   /** The position goes only together with the messages before it. */
@@ -290,12 +317,18 @@ export class Discord implements Platform {
   }
 
   async sendText(to: Receiver, content: string): Promise<string> {
-    return idOf(await this.#send(to, () => this.#rest.post(messagesOf(to), { body: bodyOf(to, content) })))
+    return this.#noted(await this.#send(to, () => this.#rest.post(messagesOf(to), { body: bodyOf(to, content) })))
   }
 
   async sendFile(to: Receiver, { name, data }: OutgoingFile, content: string): Promise<string> {
     const request = { body: bodyOf(to, content), files: [{ name, data }] }
-    return idOf(await this.#send(to, () => this.#rest.post(messagesOf(to), request)))
+    return this.#noted(await this.#send(to, () => this.#rest.post(messagesOf(to), request)))
+  }
+
+  #noted(message: unknown): string {
+    const { id } = message as { id: string }
+    this.#sent.add(id)
+    return id
   }
 
   async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
@@ -320,8 +353,6 @@ export class Discord implements Platform {
     }
   }
 }
-
-const idOf = (message: unknown) => (message as { id: string }).id
 
 const bodyOf = ({ answers }: Receiver, content: string) => ({
   content,
