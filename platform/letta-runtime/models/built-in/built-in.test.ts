@@ -20,6 +20,11 @@ test('what was told in other words is shown all the same', async () => {
   expect(answer).toBe('Nothing in my memory has these words. You told me: “I’m Sarah”.')
 })
 
+test('in a group it is asked by its name', async () => {
+  const said = '<channel-notification source="discord">\n@Wren Remember that tea is at five\n</channel-notification>'
+  expect(await answerTo(said)).toBe('{"path":"facts.md"}')
+})
+
 const TO_PHONE = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageChannel tool.'
 
 test.each([

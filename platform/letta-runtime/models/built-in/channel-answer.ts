@@ -34,6 +34,8 @@ export async function* answerWhereAsked(converse: Converse, request: ModelReques
     .replaceAll('&lt;', '<')
     .replaceAll('&amp;', '&')
     .trim()
+    // In groups a message for it begins with its name.
+    .replace(/^@\S+\s*/, '')
   const plain = { ...asked, content: words || 'What can you do?' } as StoredMessage
   const events = converse({ ...request, messages: messages.with(from, plain) }, from)
   if (!tools.some(({ name }) => name === TOOL)) return yield* events
