@@ -47,6 +47,9 @@ export function BackupSettings() {
         complete recovery. Preview exactly what can be copied into a new inactive companion on the currently selected
         Cloud or local connection before confirming.
       </Lead>
+      <Lead>
+        Backups hold your companions, not your calendar, connectors, model providers or Tallowmere's settings.
+      </Lead>
       <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
       {settings.codeLost && !recoveryCode && (
         <InlineNotice
