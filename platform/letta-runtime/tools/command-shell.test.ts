@@ -45,6 +45,7 @@ test.each([
   ['darwin', own, { HOME: '/home/ana', LC_CTYPE: 'en_US.UTF-8' }],
   ['darwin', { LANG: 'de_DE.UTF-8' }, { LANG: 'de_DE.UTF-8' }],
   ['linux', { LC_NUMERIC: 'de_DE.UTF-8' }, {}],
+  ['linux', { LC_ALL: 'de_DE.UTF-8', LC_TIME: 'C', LANG: 'C' }, { LANG: 'de_DE.UTF-8' }],
 ] as const)(
   'on %s with %o a command is at home where the person is, and reckons as models do',
   (platform, env, found) => {

@@ -66,8 +66,7 @@ export function commandEnvironment(env: NodeJS.ProcessEnv, platform = process.pl
   const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...own } = env
   // What is started from the Dock has no locale, and `pbcopy` and `tar` then garble or refuse every letter beyond ASCII.
   const lacksLocale = platform === 'darwin' && !(env.LC_ALL || env.LC_CTYPE || env.LANG)
-  // Where 1,5 is written for 1.5, awk takes "800.50" for 800, and sort 10.5 for 105. Models write commands for the point.
-  const inherited: NodeJS.ProcessEnv = { ...own, ...(lacksLocale && { LC_CTYPE: 'en_US.UTF-8' }), LC_NUMERIC: 'C' }
+  const inherited = withPoint(lacksLocale ? { ...own, LC_CTYPE: 'en_US.UTF-8' } : own)
   const home = env.TALLOWMERE_USER_HOME
   if (!home) return inherited
   const { USERPROFILE: _profile, GIT_CONFIG_GLOBAL: gitSettings, ...rest } = inherited
@@ -78,4 +77,13 @@ export function commandEnvironment(env: NodeJS.ProcessEnv, platform = process.pl
     // Git finds this file by itself; named, it would be the only one that counts.
     ...(gitSettings && gitSettings !== join(home, '.gitconfig') && { GIT_CONFIG_GLOBAL: gitSettings }),
   }
+}
+
+/** Where 1,5 is written for 1.5, awk takes "800.50" for 800, and sort 10.5 for 105. Models write commands for the point. */
+function withPoint(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const { LC_ALL: language } = env
+  if (!language) return { ...env, LC_NUMERIC: 'C' }
+  // It outweighs every other, so it goes on as the one that gives way.
+  const others = Object.entries(env).filter(([name]) => !name.startsWith('LC_'))
+  return { ...Object.fromEntries(others), LANG: language, LC_NUMERIC: 'C' }
 }
