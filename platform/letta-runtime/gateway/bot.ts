@@ -105,6 +105,10 @@ export class Bot {
       if (signal.aborted) return
       for (const message of inbox.add(messages.filter(mayHear), position)) this.#passOn(message, false)
     }
+    // After a stop the file is the next bot's.
+    const savePosition = () => {
+      if (!signal.aborted) inbox.save()
+    }
     const troubled = (error: Error | null) => {
       this.#problem = error && this.#inWords(error)
     }
@@ -115,7 +119,7 @@ export class Bot {
     try {
       const platform = await open({
         ...{ token, env, takesOver, signal, position: inbox.position },
-        ...{ receive, directChats, moved, warn, troubled, failed },
+        ...{ receive, savePosition, directChats, moved, warn, troubled, failed },
       })
       signal.throwIfAborted()
       await unlessAborted(platform.start(), signal)

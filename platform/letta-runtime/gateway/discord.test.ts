@@ -157,6 +157,22 @@ test('what the same bot has answered from another computer meanwhile isn’t ans
   await soon(() => bot.sent.map(({ text }) => text)).toEqual(['before', 'there', 'there', 'since then', 'since then'])
 })
 
+test('what nobody heard is answered after a restart, though a schedule wrote there later', async () => {
+  const stage = await newStage()
+  const bot = stage.discord.newBot()
+  await stage.gateway.addBot('discord', bot.token, stage.chat)
+  bot.write(ana, say('before'))
+  await stage.results(1)
+  bot.disconnect({ forGood: true, unnoticed: true })
+  bot.write(ana, say('unheard'))
+  const scheduled_for = new Date().toISOString()
+  await stage.person.request('cron_add', { ...stage.chat, prompt: say('Good morning'), scheduled_for })
+  await stage.results(2)
+  await stage.gateway.end('SIGKILL')
+  await stage.startGatewayAgain()
+  await soon(() => bot.sent.map(({ text }) => text)).toEqual(['before', 'Good morning', 'unheard'])
+})
+
 test('missed direct messages are read although the first try fails, newer ones come, and the gateway dies', async () => {
   const stage = await newStage()
   const bot = stage.discord.newBot()

@@ -29,6 +29,7 @@ const ANSWER_MS = 60_000
 const LOOK_FOR_ROOM_MS = 1000
 /** The most that Discord gives at once. */
 const PAGE = 100
+const SENT_KEPT = 100
 const TOKEN_REFUSED = 'Discord refused the token (401 Unauthorized).'
 /** Whatever a companion is talked into, it can't call everybody of a server. */
 const allowed_mentions = { parse: ['users'], replied_user: true }
@@ -44,6 +45,8 @@ interface Position {
   missedAfter?: string | undefined
   /** The id that a message would have had when the bot was back to read them. */
   backAt?: string | undefined
+  /** The ids of what was last sent from here: without a connection the bot isn't told of it. */
+  sent?: string[]
 }
 
 /** A chat as it is read, of a server when it names one. */
@@ -65,8 +68,6 @@ export class Discord implements Platform {
   readonly #host: Host
   readonly #rest: REST
   readonly #described = new Map<string, { name: string; parentId: string | null }>()
-  /** The ids of what was sent from here: without a connection the bot isn't told of it. */
-  readonly #sent = new Set<string>()
   #position: Position
   /** Attempts in a row that never reached Discord. */
   #failures = 0
@@ -254,8 +255,8 @@ export class Discord implements Platform {
    * before such an answer is settled.
    */
   #wasSentElsewhere({ id, author }: DiscordMessage): boolean {
-    const { ownId, backAt } = this.#position
-    return author.id === ownId && !this.#sent.has(id) && backAt !== undefined && BigInt(id) < BigInt(backAt)
+    const { ownId, backAt, sent = [] } = this.#position
+    return author.id === ownId && !sent.includes(id) && backAt !== undefined && BigInt(id) < BigInt(backAt)
   }
 
   /** The next messages, the oldest first. A chat that Discord refuses has none. */
@@ -327,7 +328,10 @@ export class Discord implements Platform {
 
   #noted(message: unknown): string {
     const { id } = message as { id: string }
-    this.#sent.add(id)
+    this.#position = { ...this.#position, sent: [...(this.#position.sent ?? []), id].slice(-SENT_KEPT) }
+    this.#handOver()
+    // Taken for another computer's after a kill, it would settle questions that nobody has heard.
+    this.#host.savePosition()
     return id
   }
 

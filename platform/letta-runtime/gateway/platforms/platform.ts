@@ -95,6 +95,8 @@ export interface Host {
   position: unknown
   /** Once this returns, the messages are safe. */
   receive(messages: Incoming[], position: unknown): void
+  /** Without messages the position else waits for the next write. */
+  savePosition(): void
   directChats(): string[]
   /** The platform gave a chat another id. */
   moved(chatId: string, to: string): void
