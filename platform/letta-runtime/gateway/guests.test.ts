@@ -402,7 +402,7 @@ test('a schedule reaches the person’s phone unasked, by the bot’s name, and 
   // The same number, which the schedule doesn't name: as when Bo has asked for it.
   await schedule(say('A secret', { account_id: 'Wren’s bot', chat_id: 'BO' }).replace('"BO"', `${bo.id}0e-1`))
   const { request } = await person.frame(({ type }) => type === 'control_request')
-  expect(request).toMatchObject({ title: 'Message Channel: Bo' })
+  expect(request).toMatchObject({ title: `Message Channel: Bo · ${bo.id}` })
   expect(bot.textsIn(bo.id)).toEqual(['Hello Bo', 'Named'])
 })
 

@@ -48,12 +48,12 @@ export async function carryOut(channels: Channel[], call: ChannelCallFrame, stop
   }
 }
 
-/** As it stands among the bot's chats in the window. */
+/** Anybody can take a friend's name, or give it to a group. */
 function nameOfChat({ channel, account, chatId }: Destination): string | undefined {
   const [route] = channel.routes.ofChat(account.accountId, chatId)
   if (!route?.name) return undefined
   if (route.chatType === 'channel') return `#${route.name}`
-  return route.handle ? `${route.name} · ${route.handle}` : route.name
+  return `${route.name} · ${route.chatType === 'group' ? 'group' : (route.handle ?? chatId)}`
 }
 
 async function follow({ steps, done }: Plan, stopped: AbortSignal, sent: (id: unknown) => void): Promise<Outcome> {
