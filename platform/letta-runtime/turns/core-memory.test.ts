@@ -30,6 +30,11 @@ test('a core memory beyond its budget leaves room for the chat, names what is mi
   expect(coreMemory([note('MEMORY.md', 400), note('tea.md', 400)], 128_000)).not.toMatch(/there is room|beginning/)
 })
 
+test('what a companion learns after its whole memory was cleared is a part of its prompt', () => {
+  expect(coreMemory([note('human.md', 400)], 128_000)).toContain('<memory_file path="human.md">')
+  expect(coreMemory([note('human.md', 400), note('system/human.md', 400)], 128_000)).toMatch(/^- human\.md/m)
+})
+
 test('of thousands of notes only those are read that a prompt can show, of each folder some', () => {
   const many = Array.from({ length: 1000 }, (_, number) => note(`diary/${1000 + number}.md`, 400)).concat(
     note('people/ana.md', 4),

@@ -26,7 +26,9 @@ function inTurn<File extends NoteFile>(files: File[]): File[] {
 /** The core, and of all others those that can be listed. */
 function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: File[] } {
   const texts = files.filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
-  const isRooted = texts.some(({ relative_path }) => relative_path === 'MEMORY.md')
+  const paths = texts.map(({ relative_path }) => relative_path)
+  // Whoever clears the folder with a command deletes the index, too.
+  const isRooted = paths.includes('MEMORY.md') || !paths.some(path => path.startsWith('system/'))
   const isCore = ({ kind, relative_path }: NoteFile) =>
     kind === 'markdown' && (isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/'))
   const others = inTurn(texts.filter(file => !isCore(file)))
