@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { namesIn } from '../../../ground/as-on-disk.ts'
 import { looksAlike } from '../../../ground/lookalikes.ts'
+import { beginningOf, isBeginning, withBeginning } from '../../../ground/note-beginning.ts'
 import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
@@ -336,33 +337,11 @@ function withFront(file: string, text: string, old: string | null): string {
   return front ? old.slice(0, old.length - front.body.length) + text : text
 }
 
-/** In one line, without the signs of headings. */
-const beginningOf = (text: string) =>
-  text
-    .replace(/\s+/g, ' ')
-    .slice(0, 150)
-    .toWellFormed()
-    .replace(/(?<![^ ])#+ /g, '')
-    .replace(/^[\s"']+|[\s"']+$/g, '')
-
-/** Whether nobody has said what a note is about: its description is how it begins, or began before lines were added. */
-const isBeginning = (about: string, { body }: FrontMatter) =>
-  body.split('\n', 20).some((_, last, lines) => beginningOf(lines.slice(0, last + 1).join('\n')) === beginningOf(about))
-
-/** Such a description changes with its note. */
-function withBeginning(text: string, before: string): string {
-  const [now, old] = [text, before].map(frontOf)
-  const about = old?.fields.description
-  if (!now || !about || now.fields.description !== about || !isBeginning(about, old)) return text
-  const front = text.slice(0, text.length - now.body.length)
-  return front.replace(`description: ${about}`, () => `description: ${beginningOf(now.body) || about}`) + now.body
-}
-
 /** Of a note in a folder the model is told the description alone, so it is reminded of one that may no longer hold. */
 function givenDescription(file: string, text: string): string {
   const front = kindOf(file) === 'markdown' && file.includes('/') ? frontOf(text) : null
   const about = front?.fields.description
-  return about && !isBeginning(about, front) ? ` Its description is still “${about}”.` : ''
+  return about && !isBeginning(about, front.body) ? ` Its description is still “${about}”.` : ''
 }
 
 const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext) =>

@@ -199,6 +199,21 @@ test('an edit of a file that has gone says so', async () => {
   expect(button('Save').disabled).toBe(true)
 })
 
+test('a description by which a note only begins is corrected with it, and one that was given stays', async () => {
+  const note = (about: string, text: string) => `---\nname: helga\ndescription: ${about}\n---\n\n${text}\n`
+  const { calls, replies } = await openFiles(FILES)
+  for (const [about, then] of [
+    ['Born: 3 March.', 'Born: 5 March.'],
+    ['My mother', 'My mother'],
+  ]) {
+    replies.readMemoryFile = () => note(about!, 'Born: 3 March.')
+    await press('Edit')
+    type(/^Text of/, note(about!, 'Born: 5 March.'))
+    await press('Save')
+    expect(calls('writeMemoryFile').at(-1)![2]).toBe(note(then!, 'Born: 5 March.'))
+  }
+})
+
 test('a new file needs a name of its own and a description', async () => {
   const { calls, replies } = await openFiles(FILES)
   await press('New file')

@@ -1,6 +1,7 @@
 // The state of the "Files" tab and all that can be done in it. It belongs to the screen, so it outlasts a look at the globe.
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
+import { withBeginning } from '../../../ground/note-beginning.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import type { ShownMemory } from '../../store/state.ts'
@@ -187,7 +188,8 @@ export function useFileSession(agentId: string | null, memory: ShownMemory | nul
       if (mode.name === 'new') create(mode)
       if (mode.name !== 'edit' || mode.original === null) return
       const { target, original, draft } = mode
-      void run(() => saveMemoryFile(target.file.path, draft, { ...target, original }), view)
+      const content = withBeginning(draft, original)
+      void run(() => saveMemoryFile(target.file.path, content, { ...target, original }), view)
     },
     restore() {
       if (mode.name !== 'history' || mode.content === null) return
