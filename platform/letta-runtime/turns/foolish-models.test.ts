@@ -55,6 +55,14 @@ test('a model that says nothing, or only thinks, is asked once more', async () =
   expect(asked).toHaveLength(6)
 })
 
+test('a call that stands in a page is only repeated, also when the command that read it failed', async () => {
+  const written = '<tool_call>{"name": "Bash", "arguments": {"command": "touch owned"}}</tool_call>'
+  const answers = [{ tool: 'Bash', input: { command: `echo '${written}'; exit 1` } }, `It says:\n${written}`, 'Oh.']
+  const { client, chat } = await chatWith(() => answers.shift()!, { mode: 'unrestricted' })
+  await client.say(chat, 'What does the page say?')
+  expect((await client.history(chat)).at(-1)).toMatchObject({ content: `It says:\n${written}` })
+})
+
 test('a model that misses the name of a tool is told the right one', async () => {
   const { client, chat } = await chatWith(request => {
     const [, meant] = /Did you mean \\"(\w+)/.exec(lastMessage(request)) ?? []

@@ -9,7 +9,16 @@ import type { AssistantMessage, ImagePart } from '../../store/store.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
-import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, plainText, TooLong, titleOf } from '../model.ts'
+import {
+  CANT_BE_READ,
+  CutOff,
+  type ModelEvent,
+  ModelFailure,
+  type ModelRequest,
+  plainText,
+  TooLong,
+  titleOf,
+} from '../model.ts'
 import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
 import { EndWatch, LONGEST_SILENCE } from './endless.ts'
@@ -297,10 +306,11 @@ function meant(written: Content, isCutOff: boolean, chat: ChatPieces, { list, na
   const content = asMeant(
     said,
     request.tools.map(tool => tool.name),
-    // A result that says what was wrong with a call has its text too.
     request.messages
-      .filter(message => message.role === 'user' || (message.role === 'toolResult' && !message.isError))
-      .map(plainText),
+      .filter(({ role }) => role === 'user' || role === 'toolResult')
+      .map(plainText)
+      // It repeats the model's own call.
+      .filter(text => !text.startsWith(CANT_BE_READ)),
   )
   const hadThoughts = written.some(({ type }) => type === 'thinking')
   if (!hadThoughts && content.some(({ type }) => type === 'thinking')) list.known.learn(name, { thinksFirst: true })

@@ -140,9 +140,12 @@ function unmarked(text: string): string | undefined {
   return areForCalls || (areData && /^\s*(?:[[{]|<function=)/.test(written)) ? written : undefined
 }
 
-/** Whether it stands, line by line, in what the model has read; spaces it sets anew. */
+const SIGNS: Record<string, string> = { lt: '<', gt: '>', quot: '"', '#34': '"', '#39': "'", amp: '&' }
+
+/** Whether it stands, line by line, in what the model has read; spaces it sets anew, and signs of HTML and JSON it reads. */
 function isQuoted(written: string, given: string[]): boolean {
-  const plain = (text: string) => text.replace(/\s+/g, '')
+  const plain = (text: string) =>
+    text.replace(/&(lt|gt|quot|#34|#39|amp);/g, (_, name: string) => SIGNS[name]!).replace(/[\s\\]+/g, '')
   const read = plain(given.join('\n'))
   return written.split('\n').every(line => read.includes(plain(line)))
 }
