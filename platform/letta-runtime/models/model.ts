@@ -138,9 +138,6 @@ export class TooLong extends ModelFailure {
 /** In place of the arguments of a call that can't be read, or wasn't written to its end. */
 export const UNREADABLE = 'unreadable_arguments'
 
-/** Begins the result of such a call. */
-export const CANT_BE_READ = 'The arguments can’t be read:'
-
 /** The answer is good as far as it came. */
 export class CutOff extends ModelFailure {}
 

@@ -1,6 +1,6 @@
 // What stands before a tool call: its arguments are read, its paths made whole, and whoever may has to permit it.
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { CANT_BE_READ, type ModelEvent, UNREADABLE } from '../models/model.ts'
+import { type ModelEvent, UNREADABLE } from '../models/model.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import type { ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -45,7 +45,7 @@ export async function readyCall(
   given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
   { reached, mayAsk, hasAsked }: PlaceInOrder,
 ): Promise<ReadyCall | Refusal> {
-  if (call.arguments[UNREADABLE]) return failed(`${CANT_BE_READ} ${call.arguments[UNREADABLE]}`)
+  if (call.arguments[UNREADABLE]) return failed(`The arguments can’t be read: ${call.arguments[UNREADABLE]}`)
   const found = caller.tools.find(({ name }) => name === call.name)
   const tool: Tool | undefined = given?.result
     ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }

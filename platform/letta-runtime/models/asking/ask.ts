@@ -5,12 +5,11 @@ import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
 import { unlessAborted } from '../../../../ground/unless-aborted.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
-import type { AssistantMessage, ImagePart } from '../../store/store.ts'
+import type { AssistantMessage, ImagePart, StoredMessage } from '../../store/store.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import {
-  CANT_BE_READ,
   CutOff,
   type ModelEvent,
   ModelFailure,
@@ -18,6 +17,7 @@ import {
   plainText,
   TooLong,
   titleOf,
+  UNREADABLE,
 } from '../model.ts'
 import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
@@ -306,15 +306,20 @@ function meant(written: Content, isCutOff: boolean, chat: ChatPieces, { list, na
   const content = asMeant(
     said,
     request.tools.map(tool => tool.name),
-    request.messages
-      .filter(({ role }) => role === 'user' || role === 'toolResult')
-      .map(plainText)
-      // It repeats the model's own call.
-      .filter(text => !text.startsWith(CANT_BE_READ)),
+    wordsOfOthers(request.messages),
   )
   const hadThoughts = written.some(({ type }) => type === 'thinking')
   if (!hadThoughts && content.some(({ type }) => type === 'thinking')) list.known.learn(name, { thinksFirst: true })
   return content
+}
+
+/** Without the results that only repeat a call of the model's own, which couldn't be read. */
+function wordsOfOthers(messages: StoredMessage[]): string[] {
+  const calls = messages.flatMap(message => (message.role === 'assistant' ? message.content : []))
+  const unread = new Set(calls.map(part => (part.type === 'toolCall' && part.arguments[UNREADABLE] ? part.id : '')))
+  return messages
+    .filter(message => message.role === 'user' || (message.role === 'toolResult' && !unread.has(message.toolCallId)))
+    .map(plainText)
 }
 
 type Reasoning = { reasoning?: { summary?: string } }
