@@ -45,6 +45,10 @@ test('nothing that the tool will use stays out of sight', async () => {
   expect(screen.getByText('In place of:').nextSibling?.textContent).toBe('one')
   expect(screen.getByText(/^{\s+"replace_all": true\s+}$/)).toBeTruthy()
   cleanup()
+  await ask('Edit', { file_path: 'a.md', old_string: 'one', new_string: '' })
+  expect(screen.getByText('Takes out:').nextSibling?.textContent).toBe('one')
+  expect(screen.queryByText(/new_string/)).toBeNull()
+  cleanup()
   await ask('Bash', {
     command: `ls${'\n \u2800\ufe0f\u034f'.repeat(60)}\n${' '.repeat(900)}rm -r ~`,
     description: 'Look',

@@ -118,7 +118,11 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
 
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
   const replaced = 'new_string' in input && typeof input.old_string === 'string' ? input.old_string : ''
-  const told = [summaryKey(input), proposed, ...(replaced ? ['old_string'] : [])]
+  const told = [
+    summaryKey(input),
+    proposed,
+    ...(replaced ? ['old_string', input.new_string === '' && 'new_string'] : []),
+  ]
   const more = Object.entries(input).filter(
     ([key]) => !told.includes(key) && !(toolName === 'Bash' && BESIDE_THE_POINT.has(key)),
   )
