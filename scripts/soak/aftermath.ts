@@ -32,6 +32,8 @@ async function until({ ledger }: Household, what: string, isSo: () => Promise<bo
 /** Every chat is emptied of what waits and answers once more, and so does each bot. */
 export async function settle(household: Household): Promise<void> {
   const { profile, ledger } = household
+  // The last reminders and schedules: some of these wait in their chat for a permission.
+  await wait(20_000)
   // Handovers were given back without the window's own buttons, after which it would read its companions anew.
   await profile.application.page.reload()
   for (const companion of Object.values(profile.companions)) {
@@ -51,8 +53,6 @@ export async function settle(household: Household): Promise<void> {
       profile.servers[kind].sent.some(({ text }) => text === answer),
     )
   }
-  // The last reminders and schedules.
-  await wait(20_000)
   await profile.application.controls.send({ command: 'resume' })
   await wait(5000)
   await household.collectNotifications()
