@@ -4,7 +4,7 @@ import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/request
 import type { Call, Handlers } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import type { ChatLoop, Outcome } from '../turns/chat-loop.ts'
-import { LATEST } from '../turns/exchange.ts'
+import { LATEST } from '../turns/closing-off.ts'
 import { isMode } from '../turns/permissions.ts'
 
 export const channelRequests: Handlers = {

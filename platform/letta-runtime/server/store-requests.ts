@@ -16,7 +16,7 @@ import type {
   NewAgent,
 } from '../store/store.ts'
 import { listFolder } from '../system/list-folder.ts'
-import { closeOpenCalls, LATEST } from '../turns/exchange.ts'
+import { closeOpenCalls, LATEST } from '../turns/closing-off.ts'
 import { windowOf } from '../turns/new-exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 

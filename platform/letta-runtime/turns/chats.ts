@@ -5,8 +5,8 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { ChatLoop, type Turn } from './chat-loop.ts'
+import { CLOSED } from './closing-off.ts'
 import { reflectionDue } from './dream.ts'
-import { CLOSED } from './exchange.ts'
 import { runTurn, storeNotice } from './turn.ts'
 
 export class Chats {

@@ -8,7 +8,7 @@ import type { Scope } from '../protocol/frames.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import { writeWhole } from '../system/state-file.ts'
-import { CLOSED, closeOpenCalls, closeUnanswered, LATEST, leaveAtThat } from './exchange.ts'
+import { CLOSED, closeOpenCalls, closeUnanswered, LATEST, leaveAtThat } from './closing-off.ts'
 import { isReport, NOT_AWAITED } from './strangers-words.ts'
 
 const BROKE_OFF = { stopReason: 'aborted', errorMessage: CLOSED.message }

@@ -6,16 +6,9 @@ import { NotFound, type StoredMessage, type UserMessage } from '../store/store.t
 import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
-import {
-  append,
-  CLOSED,
-  closeOpenCalls,
-  closeUnanswered,
-  converse,
-  type Exchange,
-  LATEST,
-  leaveAtThat,
-} from './exchange.ts'
+import { CLOSED, closeOpenCalls, closeUnanswered, LATEST, leaveAtThat } from './closing-off.ts'
+import { converse } from './converse.ts'
+import { append, type Exchange } from './exchange.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
 import { rightsOf } from './rights.ts'
