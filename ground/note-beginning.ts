@@ -22,5 +22,7 @@ export function withBeginning(text: string, before: string): string {
   const [line, about] = DESCRIPTION.exec(old?.block ?? '') ?? []
   if (!now || !old || !line || !about || DESCRIPTION.exec(now.block)?.[0] !== line) return text
   if (!isBeginning(about, old.body)) return text
+  // A title that somebody also gave as the description is right as long as the note has it.
+  if (beginningOf(about) !== beginningOf(old.body) && isBeginning(about, now.body)) return text
   return text.replace(line, () => line.replace(about, () => beginningOf(now.body) || about))
 }

@@ -202,15 +202,16 @@ test('an edit of a file that has gone says so', async () => {
 test('a description by which a note only begins is corrected with it, and one that was given stays', async () => {
   const note = (about: string, text: string) => `---\nname: helga\ndescription: ${about}\n---\n\n${text}\n`
   const { calls, replies } = await openFiles(FILES)
-  for (const [about, then] of [
+  for (const [about, then, title = ''] of [
     ['Born: 3 March.', 'Born: 5 March.'],
     ['My mother', 'My mother'],
+    ['My mother', 'My mother', '# My mother\n\n'],
   ]) {
-    replies.readMemoryFile = () => note(about!, 'Born: 3 March.')
+    replies.readMemoryFile = () => note(about!, `${title}Born: 3 March.`)
     await press('Edit')
-    type(/^Text of/, note(about!, 'Born: 5 March.'))
+    type(/^Text of/, note(about!, `${title}Born: 5 March.`))
     await press('Save')
-    expect(calls('writeMemoryFile').at(-1)![2]).toBe(note(then!, 'Born: 5 March.'))
+    expect(calls('writeMemoryFile').at(-1)![2]).toBe(note(then!, `${title}Born: 5 March.`))
   }
 })
 
