@@ -58,7 +58,9 @@ test('an imported history is found when it is asked for, and crowds out none of 
     `---\nname: hive\n---\n\n${'Much else. '.repeat(900)}Bees dance. ${'More. '.repeat(900)}`,
   )
   put('history/claude-undated/MEMORY.md', '# Claude: undated')
-  put('history/MEMORY.md', '# History')
+  put('history/MEMORY.md', '# History\n\n- [Claude · undated](claude-undated/): 1 conversations')
+  put('history/imports-claude.md', '---\nname: imports-claude\n---\n\n- Attribution: the name chosen for this import')
+  put('MEMORY.md', '# Memory\n\n- [History](history/): Past conversations')
   for (let number = 0; number < 199; number++) put(`people/${number}.md`, 'A friend.')
   put('work/bees.md', 'I keep bees.')
   put('notes/phone.txt', 'Milk')
@@ -68,12 +70,13 @@ test('an imported history is found when it is asked for, and crowds out none of 
   expect(content).toMatch(/- work\/bees\.md\n\(There are more: .*\)\n<\/memory>$/)
 
   const look = lookInto(memory)
-  expect((await look({})).match(/^- history.*/gm)).toEqual(['- history/MEMORY.md'])
+  expect((await look({})).match(/^- history.*/gm)).toEqual(['- history/MEMORY.md', '- history/imports-claude.md'])
   const found = (await look({ query: 'Do bees dance?' })).split('\n')
   expect(found).toHaveLength(21)
   expect(found[0]).toBe('work/bees.md:1: I keep bees.')
   expect(found[1]).toMatch(/^history\/claude-undated\/hive\.md:1: ….{100,}Bees dance\..{100,}…$/)
-  expect(await look({ query: 'What do you know?' })).not.toContain('history/')
+  for (const query of ['What do you know?', 'What is my name?'])
+    expect(await look({ query })).not.toMatch(/history\/(?:\)|MEMORY|imports)/)
   expect(await look({ path: 'history/claude-undated/' })).toBe('# Claude: undated')
 
   put('history/claude-undated/leo.md', 'Leo’s E-Mail: leo@example.com')

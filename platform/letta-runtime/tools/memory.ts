@@ -99,11 +99,16 @@ export const IN_LONGER_WORDS = '(These have it only as a part of longer words:)'
 /** The files follow, and a colon. */
 export const MORE_STANDS_IN = '(More of this stands in '
 
+/** What an import writes about itself, and the line that leads there: nobody said any of it. */
+const IMPORT_RECORD = /^history\/(?:MEMORY|imports-[a-z]+)\.md$/
+const SIGNPOST = '](history/)'
+
 /** The companion's own notes come first, and no amount of history crowds them out. */
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
-    .filter(({ relative_path: path }) => isWritten(path) && !path.startsWith('skills/'))
+    .filter(({ relative_path: path }) => isWritten(path) && !/^skills\//.test(path) && !IMPORT_RECORD.test(path))
     .flatMap(linesOf)
+    .filter(({ line }) => !line.includes(SIGNPOST))
   const shown = new Map<string, number>()
   const closest = closestLines(lines, query)
   const own = closest.filter(({ path }) => {

@@ -16,8 +16,7 @@ test.each([
 })
 
 test('what was told in other words is shown all the same', async () => {
-  const all = 'facts.md:5: - I’m Sarah\nhistory/imports-chatgpt.md:10: - File: conversations.json (sha256 2845a4e4…)'
-  const answer = await answerTo('What is my name?', 'Nothing speaks of that.', all)
+  const answer = await answerTo('What is my name?', 'Nothing speaks of that.', 'facts.md:5: - I’m Sarah')
   expect(answer).toBe('Nothing in my memory has these words. You told me: “I’m Sarah”.')
 })
 

@@ -153,8 +153,8 @@ function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown
 function hitsIn(lines: ToolResultMessage) {
   const [meant] = plainText(lines).split(IN_LONGER_WORDS)
   const all = [...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?:- )?(.+)$/gim)]
-  // An index only says what other files are for, and the record of an import how that went.
-  const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$|^history\/imports-/.test(path!))
+  // An index only says what other files are for.
+  const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$/.test(path!))
   return facts.length > 0 ? facts : all
 }
 
