@@ -23,7 +23,7 @@ export const sessionRequests: Handlers = {
     const scope = scopeOf(call)
     const loop = chats.loop(scope)
     if (frame.force_device_status === true) await tellDevice(call, scope)
-    loop.tellState(connection, faults.take('sync', 'no-queue') === undefined)
+    loop.state.tell(connection, faults.take('sync', 'no-queue') === undefined)
     if (frame.recover_approvals === true) loop.approvals.repeat(connection)
     return {}
   },
@@ -56,7 +56,7 @@ export const sessionRequests: Handlers = {
       await choose(runtime, scope, model, reasoning_effort)
     }
     if (frame.force_device_status === true) await tellDevice(call, scope)
-    loop.tellState(connection)
+    loop.state.tell(connection)
     if (frame.recover_approvals === true) loop.approvals.repeat(connection)
     return { runtime: scope }
   },

@@ -5,7 +5,8 @@ import { fillDisk } from '../../full-disk.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { Audience } from '../audience.ts'
 import type { UserMessage } from '../store/store.ts'
-import { ChatLoop, type Outcome } from './chat-loop.ts'
+import { ChatLoop } from './chat-loop.ts'
+import type { Outcome } from './input.ts'
 import { OpenTurns } from './open-turns.ts'
 
 vi.mock('node:fs', { spy: true })

@@ -3,50 +3,27 @@
 import { randomUUID } from 'node:crypto'
 import type { Audience, Connection } from '../audience.ts'
 import type { PermissionMode, Scope } from '../protocol/frames.ts'
-import type {
-  Delta,
-  LoopState,
-  LoopStatusFrame,
-  QueueFrame,
-  Subagent,
-  SubagentFrame,
-  TurnFinishedFrame,
-} from '../protocol/pushed-frames.ts'
+import type { Delta, LoopStatusFrame } from '../protocol/pushed-frames.ts'
 import type { Guest } from '../protocol/requests.ts'
-import type { AssistantMessage, StoredMessage, UserMessage } from '../store/store.ts'
+import type { AssistantMessage, UserMessage } from '../store/store.ts'
 import { quotesStrangers } from '../stranger-mark.ts'
 import { failureText } from '../system/failure-text.ts'
 import { FewAtATime } from '../system/few-at-a-time.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
 import { Approvals } from './approvals.ts'
+import { ChatState } from './chat-state.ts'
 import { ClientTools } from './client-tools.ts'
+import { type Input, inputOf, type Outcome, outsideChatOf, rankOf } from './input.ts'
+import { Notices } from './notices.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
-import { type Limits, type Rights, rightsOf } from './rights.ts'
+import type { Limits, Rights } from './rights.ts'
 import { NOT_WANTED } from './strangers-words.ts'
-
-export interface Input extends Rights {
-  message: UserMessage
-  /** The socket that sent it and is asked for permissions; null for schedules. */
-  from: Connection | null
-  /** Told when its turn begins. Until then the sender keeps it, also over the end of the runtime. */
-  begins?(): void
-  /** Told once, however its turn ends. */
-  done?(outcome: Outcome): void
-}
 
 export interface Turn {
   runId: string
   input: Input
   stop: AbortController
   note: OpenTurn
-}
-
-export interface Outcome {
-  stopReason: TurnFinishedFrame['stop_reason']
-  error?: string
-  detail?: string
-  /** Of an answer that ended by itself: the active messages, as its model has read and written them. */
-  messages?: StoredMessage[]
 }
 
 /** Runs a turn to its end; calls `taken` once the message is stored. Never fails. */
@@ -59,13 +36,8 @@ interface Waiting {
   promised: boolean
 }
 
-export type Helper = Subagent & { stop: AbortController; guest?: Guest | undefined }
-
 /** How often a queue that found no room on the disk looks again. */
 const LOOK_FOR_ROOM_MS = 2000
-
-/** Turns in a row that reports begin, each of which may send the next helper. */
-const MOST_UNASKED = 10
 
 /** Each asks a model of its own accord, and a foolish one sends dozens. */
 const HELPERS_AT_ONCE = 4
@@ -77,14 +49,10 @@ export class ChatLoop {
   readonly limits = new WeakMap<Connection, Limits>()
   readonly approvals: Approvals
   readonly clientTools: ClientTools
+  readonly state: ChatState
   readonly seenFiles = new SeenFiles()
-  readonly subagents = new Map<string, Helper>()
   readonly helpers = new FewAtATime(HELPERS_AT_ONCE)
-  /** What tools reported after their turn and the running turn has yet to read. */
-  notices: UserMessage[] = []
-  /** Those that an idle chat answers. */
-  private readonly reports = new WeakMap<UserMessage, Rights>()
-  private unasked = 0
+  readonly notices = new Notices()
   /** Ends work beside the turns, such as a compaction. */
   closing = new AbortController()
   /** Marks the companion's memory as it was after the last reply. */
@@ -97,7 +65,6 @@ export class ChatLoop {
   private readonly runTurn: RunTurn
   private readonly storeNotice: (loop: ChatLoop, notice: UserMessage, saysUnanswered?: boolean) => Promise<void>
   private readonly newMessageId: () => string
-  private readonly report: (status: LoopStatusFrame['loop_status']) => void
   private readonly queue: Waiting[] = []
   /** Its turn has begun, and it is still to be stored. */
   private beginning: Waiting | null = null
@@ -108,14 +75,11 @@ export class ChatLoop {
   /** Of a turn that has ended, while nothing else on disk holds the queue. */
   private earlierNote: OpenTurn | null = null
   private lookingForRoom: NodeJS.Timeout | undefined
-  private readonly executing = new Map<string, string>()
   /** By client. */
   private readonly modes = new Map<string, PermissionMode>()
   private turn: Turn | null = null
   private ended: Promise<unknown> = Promise.resolve()
   private held = false
-  private phase: LoopState = 'WAITING_ON_INPUT'
-  private lastStatus = ''
 
   constructor(
     scope: Scope,
@@ -133,9 +97,13 @@ export class ChatLoop {
     this.openTurns = parts.openTurns
     this.runTurn = parts.runTurn
     this.storeNotice = parts.storeNotice
-    this.approvals = new Approvals(scope, parts.audience, () => this.statusChanged())
+    this.approvals = new Approvals(scope, parts.audience, () => this.state.changed())
     this.newMessageId = parts.newMessageId
-    this.report = parts.report
+    this.state = new ChatState(scope, parts.audience, parts.report, () => ({
+      runId: this.turn?.runId,
+      asksPermission: this.approvals.size > 0,
+      queue: this.queue.map(({ input }) => input.message),
+    }))
     this.clientTools = new ClientTools(
       scope,
       text => this.notify(text),
@@ -173,7 +141,9 @@ export class ChatLoop {
   /** Talk beside a bot that more of it has followed: an answer to the last is one to all, and comes while it matters. */
   isOvertaken({ message, guest }: Input): boolean {
     if (guest?.origin.isQuestion !== false || quotesStrangers(message)) return false
-    return this.queue.some(({ input }) => input.guest?.mode === guest.mode && roomOf(input.guest) === roomOf(guest))
+    return this.queue.some(
+      ({ input }) => input.guest?.mode === guest.mode && outsideChatOf(input.guest) === outsideChatOf(guest),
+    )
   }
 
   answers = (otid: string | undefined) => this.turn?.input.message.otid === otid
@@ -186,7 +156,7 @@ export class ChatLoop {
     const behind = this.queue.findIndex(other => rankOf(other.input) > rankOf(input))
     this.queue.splice(behind < 0 ? this.queue.length : behind, 0, waiting)
     if (this.turn) this.promise(this.turn, waiting)
-    if (this.turn || this.held) this.sendQueue()
+    if (this.turn || this.held) this.state.queueChanged()
     else this.next()
     return promise
   }
@@ -220,7 +190,7 @@ export class ChatLoop {
       return note
     } catch (error) {
       for (const waiting of this.queue.filter(({ promised }) => !promised)) this.refuse(waiting, error)
-      this.sendQueue()
+      this.state.queueChanged()
       clearTimeout(this.lookingForRoom)
       this.lookingForRoom = setTimeout(() => this.turn || this.held || this.next(), LOOK_FOR_ROOM_MS).unref()
       return null
@@ -231,14 +201,13 @@ export class ChatLoop {
     const note = this.queue.length > 0 && this.openNote()
     if (!note) return
     const waiting = this.queue.shift()!
-    this.unasked = this.reports.has(waiting.input.message) ? this.unasked + 1 : 0
+    this.notices.turnBegins(waiting.input)
     this.beginning = waiting
     const turn = { runId: `run-${randomUUID()}`, input: waiting.input, stop: new AbortController(), note }
     this.turn = turn
     waiting.input.begins?.()
-    this.phase = 'SENDING_API_REQUEST'
-    this.statusChanged()
-    this.sendQueue()
+    this.state.enter('SENDING_API_REQUEST')
+    this.state.queueChanged()
     this.ended = this.run(turn, waiting)
   }
 
@@ -253,7 +222,7 @@ export class ChatLoop {
     if (this.beginning && promised && (await this.keep(turn.input.message))) stored()
     if (this.beginning) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
     const isSafe = !(this.beginning && promised)
-    this.executing.clear()
+    this.state.runsNothing()
     await this.leaveNotices(outcome)
     // A stop ends here for its own turn first.
     const isFirst = this.unanswered.length > 0
@@ -264,42 +233,17 @@ export class ChatLoop {
     // What could not be stored keeps its note for the next start.
     this.earlierNote = isSafe && isAllKept ? turn.note : null
     this.next()
-    if (!this.turn) {
-      this.phase = 'WAITING_ON_INPUT'
-      this.statusChanged()
-    }
+    if (!this.turn) this.state.enter('WAITING_ON_INPUT')
     if (this.queue.length === 0) this.earlierNote?.close()
     if (!isFirst) this.finished(turn, outcome)
   }
 
-  private audienceOf = (notice: UserMessage) => audienceOf(this.reports.get(notice))
-
-  /** For the running turn: what others have their helpers find isn't read with the person's rights, nor the reverse. */
-  takeNotices(turn: Pick<Rights, 'client' | 'guest'>): UserMessage[] {
-    const isFor = (notice: UserMessage) =>
-      this.reports.has(notice) ? this.audienceOf(notice) === audienceOf(turn) : turn.guest?.known !== false
-    const taken = this.notices.filter(isFor)
-    this.notices = this.notices.filter(notice => !isFor(notice))
-    return taken
-  }
-
-  /** Stores what the turn didn't read any more. When a report is among it, the last begins the next turn. */
   private async leaveNotices({ stopReason }: Outcome): Promise<void> {
-    const isFree = this.queue.length === 0
-    let rights: Rights | undefined
-    this.notices = [...Map.groupBy(this.notices, this.audienceOf).values()].flat()
-    while (this.notices.length > 0) {
-      const [notice, next] = this.notices as [UserMessage, UserMessage?]
-      rights ??= this.reports.get(notice)
-      const isLast = !next || this.audienceOf(next) !== this.audienceOf(notice)
-      if (isLast && isFree && rights && stopReason === 'end_turn' && this.unasked < MOST_UNASKED) {
-        this.reports.set(notice, rights)
-        const taken = { resolve() {}, reject() {} }
-        this.queue.push({ input: inputOf(notice, rights), taken, promised: true })
-      } else await this.storeNotice(this, notice).catch(() => {})
-      if (isLast) rights = undefined
-      this.notices.shift()
+    const answer = (input: Input) => {
+      this.queue.push({ input, taken: { resolve() {}, reject() {} }, promised: true })
     }
+    const mayAnswer = this.queue.length === 0 && stopReason === 'end_turn'
+    await this.notices.leave(notice => this.storeNotice(this, notice), mayAnswer ? answer : undefined)
   }
 
   private finished({ runId, input }: { runId?: string; input: Input }, outcome: Outcome): void {
@@ -322,7 +266,7 @@ export class ChatLoop {
     this.closing.abort()
     this.closing = new AbortController()
     this.isClosing = reason !== undefined
-    for (const subagent of this.subagents.values()) subagent.stop.abort(reason)
+    for (const subagent of this.state.subagents.values()) subagent.stop.abort(reason)
     const waiting = this.queue.splice(0)
     await this.setAside(reason ? waiting.filter(isOurs) : waiting, true, reason)
   }
@@ -330,7 +274,7 @@ export class ChatLoop {
   /** Does the same for those guests alone who aren't answered any more. */
   async dismiss(isGone: (guest: Guest) => boolean): Promise<void> {
     const goes = ({ guest }: { guest?: Guest | undefined }) => guest !== undefined && isGone(guest)
-    for (const subagent of this.subagents.values()) if (goes(subagent)) subagent.stop.abort()
+    for (const subagent of this.state.subagents.values()) if (goes(subagent)) subagent.stop.abort()
     const { gone = [], staying = [] } = Object.groupBy(this.queue, ({ input }) => (goes(input) ? 'gone' : 'staying'))
     this.queue.splice(0, this.queue.length, ...staying)
     await this.setAside(gone, this.turn !== null && goes(this.turn.input))
@@ -341,21 +285,22 @@ export class ChatLoop {
     const waiting = this.queue.find(({ input }) => input.begins && input.message.otid === otid)
     if (!waiting) return
     this.queue.splice(this.queue.indexOf(waiting), 1)
-    this.sendQueue()
+    this.state.queueChanged()
     waiting.taken.resolve()
     waiting.input.done?.({ stopReason: 'cancelled', error })
   }
 
   /** Those whose messages wait or are being answered, and whose helpers work or have a report that is still to be read. */
   get guests(): Guest[] {
-    const helpers = [...this.subagents.values()].filter(({ status }) => status === 'running' || status === 'pending')
+    const helpers = [...this.state.subagents.values()].filter(
+      ({ status }) => status === 'running' || status === 'pending',
+    )
     const inputs = [...this.queue.map(({ input }) => input), ...(this.turn ? [this.turn.input] : [])]
-    const reports = this.notices.flatMap(notice => this.reports.get(notice) ?? [])
-    return [...inputs, ...helpers, ...reports].flatMap(({ guest }) => guest ?? [])
+    return [...[...inputs, ...helpers].flatMap(({ guest }) => guest ?? []), ...this.notices.guests]
   }
 
   private async setAside(waiting: Waiting[], endsTurn: boolean, reason?: Error): Promise<void> {
-    this.sendQueue()
+    this.state.queueChanged()
     this.unanswered.push(...waiting)
     if (this.turn) {
       if (!endsTurn) return
@@ -443,16 +388,14 @@ export class ChatLoop {
 
   /** Completes when the message is safe. */
   private async pass(message: UserMessage, rights?: Rights): Promise<void> {
-    if (rights) this.reports.set(message, rights)
+    if (rights) this.notices.markReport(message, rights)
     if (this.turn) {
-      this.notices.push(message)
+      this.notices.waiting.push(message)
       return this.saveQueue()
     }
     const store = () => this.storeNotice(this, message)
-    await (rights && this.unasked < MOST_UNASKED ? this.take(inputOf(message, rights)).catch(store) : store())
+    await (rights && this.notices.mayBeginTurn ? this.take(inputOf(message, rights)).catch(store) : store())
   }
-
-  // What clients see
 
   say = (delta: Delta, subagentId?: string) =>
     this.audience.publish({
@@ -461,31 +404,6 @@ export class ChatLoop {
       delta,
       ...(subagentId && { subagent_id: subagentId }),
     })
-
-  enter(phase: LoopState): void {
-    if (phase === this.phase) return
-    this.phase = phase
-    this.statusChanged()
-  }
-
-  runs(callId: string, tool: string, running: boolean): void {
-    if (running) this.executing.set(callId, tool)
-    else this.executing.delete(callId)
-    this.statusChanged()
-  }
-
-  subagentsChanged(): void {
-    this.audience.publish(this.subagentFrame())
-  }
-
-  private statusChanged(): void {
-    const frame = this.statusFrame()
-    const text = JSON.stringify(frame)
-    if (text === this.lastStatus) return
-    this.lastStatus = text
-    this.report(frame.loop_status)
-    this.audience.publish(frame)
-  }
 
   /** Where nobody is promised anything by it. */
   private saveQueue(): void {
@@ -497,68 +415,9 @@ export class ChatLoop {
   /** What no transcript has yet, though its senders may have been told that it is safe. */
   private unstored(): UserMessage[] {
     const waiting = [...(this.beginning ? [this.beginning] : []), ...this.unanswered, ...this.queue.filter(isOurs)]
-    return [...waiting.map(({ input }) => input.message), ...this.notices]
-  }
-
-  private lastQueue = '[]'
-
-  private sendQueue(): void {
-    const frame = this.queueFrame()
-    const text = JSON.stringify(frame.queue)
-    if (text === this.lastQueue) return
-    this.lastQueue = text
-    this.audience.publish(frame)
-  }
-
-  /** The whole state, for a socket that asks. */
-  tellState(connection: Connection, withQueue = true): void {
-    connection.send(this.statusFrame())
-    if (withQueue) connection.send(this.queueFrame())
-    if (this.subagents.size > 0) connection.send(this.subagentFrame())
-  }
-
-  private statusFrame(): LoopStatusFrame {
-    const shell = [...this.executing.values()].every(tool => tool === 'Bash')
-    const tools = shell ? 'EXECUTING_COMMAND' : 'EXECUTING_CLIENT_SIDE_TOOL'
-    const status = this.approvals.size > 0 ? 'WAITING_ON_APPROVAL' : this.executing.size > 0 ? tools : this.phase
-    return {
-      type: 'update_loop_status',
-      runtime: this.scope,
-      loop_status: {
-        status,
-        active_run_ids: this.turn ? [this.turn.runId] : [],
-        executing_tool_call_ids: [...this.executing.keys()],
-      },
-    }
-  }
-
-  private queueFrame(): QueueFrame {
-    const queue = this.queue.map(({ input: { message } }) => ({
-      id: message.id,
-      otid: message.otid ?? null,
-      kind: 'message',
-    }))
-    return { type: 'update_queue', runtime: this.scope, queue }
-  }
-
-  private subagentFrame(): SubagentFrame {
-    const subagents = [...this.subagents.values()].map(({ stop: _stop, guest: _guest, ...subagent }) => subagent)
-    return { type: 'update_subagent_state', runtime: this.scope, subagents }
+    return [...waiting.map(({ input }) => input.message), ...this.notices.waiting]
   }
 }
 
-/** A chat on Telegram or Discord, in which strangers and others are apart. */
-const roomOf = ({ known, origin: { accountId, chatId, threadId } }: Guest) =>
-  JSON.stringify([known, accountId, chatId, threadId])
-
-/** Each chat of strangers is one of its own, and so is everybody who uses the server. */
-const audienceOf = ({ client, guest }: Pick<Rights, 'client' | 'guest'> = { client: '' }) =>
-  guest?.known === false ? roomOf(guest) : client
-
 /** Whether nobody else keeps what waits. */
 const isOurs = ({ input }: Waiting) => !input.begins
-
-/** The person comes before whoever writes from outside, and those whom they know before strangers. */
-const rankOf = ({ guest }: Input) => (guest ? (guest.known ? 1 : 2) : 0)
-
-const inputOf = (message: UserMessage, rights: Rights): Input => ({ message, from: null, ...rightsOf(rights) })

@@ -179,9 +179,9 @@ export async function newExchange(
       return (await Promise.all(changed.map(knows))).every(Boolean)
     },
     say: delta => loop.say(delta, subagentId),
-    phase: state => own && loop.enter(state),
+    phase: state => own && loop.state.enter(state),
     executing(callId, name, running) {
-      if (own) loop.runs(callId, name, running)
+      if (own) loop.state.runs(callId, name, running)
       const event = { conversationId: chat.conversation_id, tool: name, callId }
       void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
     },
@@ -207,7 +207,7 @@ export async function newExchange(
       return permit({ runtime, loop, place, context }, tool, call, asksAnyway, hasAsked)
     },
     async beforeStep() {
-      if (own) await append(exchange, loop.takeNotices(place))
+      if (own) await append(exchange, loop.notices.take(place))
       // A summary that makes room now would no longer tell.
       exchange.heardStrangers()
       exchange.findModel()

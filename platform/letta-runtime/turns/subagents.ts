@@ -7,7 +7,8 @@ import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
 import { HEARD_STRANGERS } from '../stranger-mark.ts'
 import { flag, optional, record, string, type Tool, text } from '../tools/tool.ts'
-import type { ChatLoop, Helper } from './chat-loop.ts'
+import type { ChatLoop } from './chat-loop.ts'
+import type { ChatState, Helper } from './chat-state.ts'
 import { notification } from './client-tools.ts'
 import { CLOSED } from './closing-off.ts'
 import { converse } from './converse.ts'
@@ -101,15 +102,15 @@ export async function sendHelper(
     stop,
     guest: place.guest,
   }
-  makeRoom(loop.subagents)
-  loop.subagents.set(subagent.subagent_id, subagent)
-  loop.subagentsChanged()
+  makeRoom(loop.state.subagents)
+  loop.state.subagents.set(subagent.subagent_id, subagent)
+  loop.state.subagentsChanged()
   const signal = AbortSignal.any([place.signal, stop.signal])
   const change = (fields: Partial<Subagent>) => {
     Object.assign(subagent, fields)
     // While it works, nobody would keep it up to date.
     if (!isAtWork(subagent)) subagent.duration_ms = Date.now() - subagent.start_time
-    loop.subagentsChanged()
+    loop.state.subagentsChanged()
   }
   try {
     return await loop.helpers.run(() => work(runtime, loop, place, subagent, change, signal), signal)
@@ -122,7 +123,7 @@ export async function sendHelper(
 
 const isAtWork = ({ status }: Subagent) => status === 'running' || status === 'pending'
 
-function makeRoom(subagents: ChatLoop['subagents']): void {
+function makeRoom(subagents: ChatState['subagents']): void {
   for (const [id, subagent] of subagents) {
     if (subagents.size < MAX_LISTED) return
     if (!isAtWork(subagent)) subagents.delete(id)
