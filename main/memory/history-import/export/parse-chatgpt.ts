@@ -1,6 +1,7 @@
 // ChatGPT keeps a conversation as a tree: every edited prompt and regenerated reply begins a branch.
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
 import { isRecord, listOf, textOf } from '../../../../ground/is-record.ts'
+import { parseJson } from '../../../../ground/parse-json.ts'
 import {
   conversationOf,
   IMAGE,
@@ -11,6 +12,7 @@ import {
   spoken,
   usableTime,
 } from './parsed-export.ts'
+import { writtenDocument } from './written-document.ts'
 
 type Fields = Record<string, unknown>
 
@@ -81,6 +83,7 @@ function kindOf(message: Fields): ImportedMessage['speaker'] | 'systemOrTool' | 
   const role = field(message.author, 'role')
   if (role !== 'user' && role !== 'assistant') return role ? 'systemOrTool' : 'nobody'
   if (field(message.metadata, 'is_visually_hidden_from_conversation') === true) return 'hidden'
+  if (role === 'assistant' && writesDocument(message)) return 'assistant'
   const type = field(message.content, 'content_type')
   if (type && type !== 'text' && type !== 'multimodal_text') return 'systemOrTool'
   if (role === 'user') return 'human'
@@ -88,7 +91,13 @@ function kindOf(message: Fields): ImportedMessage['speaker'] | 'systemOrTool' | 
   return [undefined, null, 'all'].includes(message.recipient as string) ? 'assistant' : 'systemOrTool'
 }
 
-const partsOf = (message: Fields) => listOf(field(message.content, 'parts'))
+const writesDocument = ({ recipient }: Fields) => /^canmore\.(?:create|update)_textdoc$/.test(textOf(recipient))
+
+function partsOf(message: Fields): unknown[] {
+  const parts = listOf(field(message.content, 'parts'))
+  if (!writesDocument(message)) return parts
+  return [writtenDocument(parseJson(textOf(field(message.content, 'text')) || textOf(parts[0])))]
+}
 
 const isImage = (part: unknown) => isRecord(part) && textOf(part.content_type || part.asset_pointer).includes('image')
 

@@ -10,6 +10,12 @@ import {
   spoken,
   usableTime,
 } from './parsed-export.ts'
+import { writtenDocument } from './written-document.ts'
+
+const WRITES = /^(?:artifacts|create_file|str_replace)$/
+
+/** Claude makes an attachment of a long text that somebody pastes. */
+const PASTED = /^(?:paste[^/]*\.txt)?$/i
 
 const WITHOUT_ZONE = /^\d{4}-\d\d-\d\d[T ][\d:.]+$/
 
@@ -35,9 +41,12 @@ function importedMessage(message: Record<string, unknown>, omitted: OmittedCount
   }
   const content = listOf(message.content)
   const pieces = content.length === 0 ? [textOf(message.text)] : []
-  for (const { type, text } of content.filter(isRecord)) {
+  for (const { type, text, name, input } of content.filter(isRecord)) {
+    const written = type === 'tool_use' && WRITES.test(textOf(name)) ? writtenDocument(input) : ''
     if (type === 'text' && typeof text === 'string') {
       pieces.push(text)
+    } else if (written) {
+      pieces.push(written)
     } else if (type === 'image') {
       pieces.push(IMAGE)
       omitted.images++
@@ -45,8 +54,12 @@ function importedMessage(message: Record<string, unknown>, omitted: OmittedCount
       omitted.systemOrTool++
     }
   }
-  for (const { file_name } of [...listOf(message.attachments), ...listOf(message.files)].filter(isRecord)) {
-    if (textOf(file_name)) pieces.push(`[attachment: ${file_name}]`)
+  for (const { file_name, extracted_content } of [...listOf(message.attachments), ...listOf(message.files)].filter(
+    isRecord,
+  )) {
+    const name = textOf(file_name)
+    const pasted = PASTED.test(name) && textOf(extracted_content)
+    if (pasted || name) pieces.push(pasted || `[attachment: ${name}]`)
   }
   const text = spoken(pieces)
   if (text) return { speaker: sender, text, at: timeOf(message.created_at) }

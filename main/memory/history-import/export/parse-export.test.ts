@@ -110,3 +110,37 @@ test("of Claude come texts, pictures and attachments' names", () => {
     omitted: { systemOrTool: 5, hidden: 0, images: 1, empty: 1, otherBranches: 0 },
   })
 })
+
+test('letters that were written beside the conversation come along, and long texts that were pasted', () => {
+  const call = (recipient: string, input: object) =>
+    said('assistant', [], { recipient, content: { content_type: 'code', text: JSON.stringify(input) } })
+  const canvas = [
+    'A letter, please',
+    call('canmore.create_textdoc', { name: 'letter', type: 'document', content: '# Dear Ana' }),
+    call('canmore.update_textdoc', { updates: [{ pattern: '.*', replacement: 'Dearest Ana' }] }),
+    call('canmore.create_textdoc', { type: 'code/python', content: 'print(1)' }),
+    call('canmore.comment_textdoc', { comments: [] }),
+  ]
+  expect(textsOf([chatGptConversation('a', 'Letter', canvas)])).toEqual([
+    ['A letter, please', '# Dear Ana', 'Dearest Ana', '````\nprint(1)\n````'],
+  ])
+
+  const use = (name: string, input: object) => ({ type: 'tool_use', name, input })
+  const pasted = [
+    { file_name: '', extracted_content: 'My old letter' },
+    { file_name: 'a.pdf', extracted_content: 'x' },
+  ]
+  const answer = [
+    { type: 'text', text: 'Here:' },
+    use('artifacts', { command: 'create', type: 'text/markdown', content: 'Dear Leo' }),
+    use('create_file', { path: '/out/a.html', file_text: '<b>Leo</b>' }),
+    use('web_search', { query: 'Leo' }),
+  ]
+  const messages = [
+    { sender: 'human', text: '', attachments: pasted },
+    { sender: 'assistant', content: answer },
+  ]
+  expect(textsOf([claudeConversation('b', 'Letter', messages)])).toEqual([
+    ['My old letter\n[attachment: a.pdf]', 'Here:\n\nDear Leo\n\n\n````\n<b>Leo</b>\n````'],
+  ])
+})
