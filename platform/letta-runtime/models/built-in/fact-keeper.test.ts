@@ -55,6 +55,7 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   tell('Leo is 5. He is allergic to nuts')
   tell('My sister’s birthday is 5 May')
   expect(tell('my sister’s birthday is 5 may')).toBe('I know that already.')
+  expect(say('Remember what is in this file')).toBe('These words are in my memory now: “what is in this file”.')
   tell('My dentist is Dr. Weber')
   expect(say('Forget my dentist. My new one is Dr. Koch.')).toContain('\n- My dentist is Dr. Weber\n\nShall I')
   for (const answer of ['ok', 'Yes, but only the first']) expect(wishIn(answer, reply).kind).toBe('other')
@@ -66,6 +67,6 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   expect(say('Forget that “my boat is called Ida. Please remember that”')).toContain('I’ve forgotten')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
-    '---\nname: facts\n---\n\n- ...\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- My wife’s boat is called Ada\n',
+    '---\nname: facts\n---\n\n- ...\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- what is in this file\n- My wife’s boat is called Ada\n',
   )
 })

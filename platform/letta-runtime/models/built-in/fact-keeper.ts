@@ -67,8 +67,8 @@ export function fulfil({ keep, forget = '' }: Change, file: string): { file: str
   if (keep) {
     if (known.some(fact => plain(fact) === plain(keep))) return { file, reply: 'I know that already.' }
     const before = file.trimEnd()
-    // Not "I'll remember": they may have asked to be reminded.
-    const reply = 'It’s in my memory now. Ask me for it any time.'
+    // Not "I'll remember": they may have asked to be reminded, or mean a file or what was said before.
+    const reply = `These words are in my memory now: “${keep}”.`
     return { file: `${before}\n${before.endsWith('---') ? '\n' : ''}- ${keep}\n`, reply }
   }
   const gone = known.filter(fact => plain(fact) === plain(forget))
