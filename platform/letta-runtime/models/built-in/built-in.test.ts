@@ -18,11 +18,19 @@ test.each([
 test('what was told in other words is shown all the same', async () => {
   const answer = await answerTo('What is my name?', 'Nothing speaks of that.', 'facts.md:5: - I’m Sarah')
   expect(answer).toBe('Nothing in my memory has these words. You told me: “I’m Sarah”.')
+  expect(await answerTo('What’s in your memory?', 'Nothing speaks of that.')).toContain('What do you know about me?')
 })
 
 test('in a group it is asked by its name', async () => {
   const said = '<channel-notification source="discord">\n@Wren Remember that tea is at five\n</channel-notification>'
   expect(await answerTo(said)).toBe('{"path":"facts.md"}')
+})
+
+test.each([
+  'Who is this?\n<attached-image name="ana.png" />',
+  '<channel-notification source="telegram">\nWho is this?\n<attachment kind="image" />\n</channel-notification>',
+])('“%s” isn’t answered from the memory', async question => {
+  expect(await answerTo(question)).toContain('not a language model')
 })
 
 const TO_PHONE = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageChannel tool.'

@@ -78,13 +78,14 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   const before = lastAnswer(request.messages.slice(0, from))
   const wish = wishIn(text, before)
   const isKnown = request.messages.slice(0, from).some(saidIt)
+  /** "What is this?" asks about a picture, and not about them. */
+  const hasFiles = said.includes('<attached-')
 
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : NO_MEMORY)
   else if (isFromSchedule(asked)) yield* remind(text, wish.kind === 'find', results)
-  else if (text === '' && !said.includes('<attached-'))
-    yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
+  else if (text === '' && !hasFiles) yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
   else if (wish.kind === 'change') yield* changeFacts(wish, results)
-  else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
+  else if (wish.kind === 'find' && !hasFiles && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
   else if (wish.kind === 'secret') yield* speak(NO_SECRETS)
   else if (asksToForget(before)) yield* speak(`I’ve forgotten nothing. ${HOW_TO_ASK}`)
   else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
@@ -134,8 +135,8 @@ function listed(files: ToolResultMessage): string {
   return `I looked through my memory. It can be read, and these files are in it:\n\n${plainText(files)}`
 }
 
-/** "What is my name?", but neither "How do I cook rice?" nor "What should I wear?" */
-const ABOUT_THEM = /^(?!how do\b)(?!.*\b(?:can|could|should|would)\b).*\b(?:i|my|we|our)\b/i
+/** "What is my name?" and "What’s in your memory?", but neither "How do I cook rice?" nor "What should I wear?" */
+const ABOUT_THEM = /^(?!how do\b)(?!.*\b(?:can|could|should|would)\b).*\b(?:i|my|we|our|memory)\b/i
 
 /** "I’m Sarah" tells a name without that word: when it finds nothing about the person, it shows all that it has. */
 function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown: boolean): Generator<ModelEvent> {

@@ -30,7 +30,7 @@ export async function* answerWhereAsked(converse: Converse, request: ModelReques
   if (messages.slice(from).some(message => message.role === 'toolResult' && message.toolName === TOOL)) return
 
   const words = body
-    .replace(/<attachment\b[^<>]*>/g, '')
+    .replace(/<attachment\b[^<>]*>/g, '<attached-image name="" />')
     .replaceAll('&lt;', '<')
     .replaceAll('&amp;', '&')
     .trim()
