@@ -2,7 +2,7 @@
 // written by others, so every field is looked at.
 import { join } from 'node:path'
 import type { ModDiagnostics, ModPackage } from '../../bridge/requests/mods.ts'
-import { fieldsOf } from '../../ground/is-record.ts'
+import { fieldsOf, textOf } from '../../ground/is-record.ts'
 import { parseJson } from '../../ground/parse-json.ts'
 import { diagnosticsFile, PACKAGES_REGISTRY_FILENAME } from '../runtime/mods-folders.ts'
 import { readModFile } from './mod-files.ts'
@@ -13,8 +13,6 @@ const MAX_ENTRIES = 50
 
 type Fields = Record<string, unknown>
 
-const textOf = (value: unknown, limit = Number.POSITIVE_INFINITY) =>
-  typeof value === 'string' ? value.slice(0, limit) : ''
 const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
 
 interface Packages {
@@ -84,7 +82,7 @@ function readFinding(finding: Fields): ModDiagnostics['entries'][number] {
     modScope: textOf(mod.scope),
     phase: textOf(finding.phase),
     severity: finding.severity === 'warning' ? 'warning' : 'error',
-    message: textOf(finding.message, 2000),
+    message: textOf(finding.message).slice(0, 2000),
     capability: typeof id === 'string' ? `${textOf(kind)} ${id}`.trim() : null,
     hint: typeof finding.hint === 'string' ? finding.hint.slice(0, 1000) : null,
     at: numberOf(finding.timestamp),

@@ -1,10 +1,10 @@
 // A companion's memory is a folder of files in a git repository that the runtime keeps. Here they are read and changed by
 // asking the runtime, and each change is a commit of its own.
-import type { Frame } from '#letta-client'
 import { memoryPathProblem } from '../../bridge/memory-path.ts'
 import { Refusal } from '../../bridge/refusal.ts'
 import type { MemoryCommit, MemoryOverview } from '../../bridge/requests/memory.ts'
 import { handCommit } from '../../ground/hand-commit.ts'
+import { textOf } from '../../ground/is-record.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { memoryOverview, overviewRequest } from './memory-overview.ts'
 import { describeMemoryError, isMissed, isRefused } from './memory-refusal.ts'
@@ -35,7 +35,7 @@ export class MemoryFiles {
   }
 
   async readMemoryFile(agent_id: string, path: string): Promise<string> {
-    return textOf(await this.#control.request('read_memory_file', { agent_id, path }))
+    return textOf((await this.#control.request('read_memory_file', { agent_id, path })).content)
   }
 
   /** `expected` is what the file must still hold, or null when it must not exist yet; without it anything is replaced. */
@@ -88,7 +88,7 @@ export class MemoryFiles {
   }
 
   async readMemoryFileAt(agent_id: string, file_path: string, ref: string): Promise<string> {
-    return textOf(await this.#control.request('memory_file_at_ref', { agent_id, file_path, ref }))
+    return textOf((await this.#control.request('memory_file_at_ref', { agent_id, file_path, ref })).content)
   }
 
   async #history(agent_id: string, query: { limit: number; file_path?: string }): Promise<MemoryCommit[]> {
@@ -142,5 +142,3 @@ function checkedPath(path: string): string {
   if (problem) throw new Error(problem)
   return trimmed
 }
-
-const textOf = ({ content }: Frame) => (typeof content === 'string' ? content : '')

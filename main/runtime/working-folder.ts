@@ -1,5 +1,6 @@
 // The files below a chat's working folder, as the runtime finds them on its own computer.
 import { isAbsolute, join, normalize, relative } from 'node:path'
+import { textOf } from '../../ground/is-record.ts'
 import type { ControlConnection } from './control-connection.ts'
 
 const MAX_ENTRIES = 500
@@ -14,7 +15,7 @@ export async function listDirectory(control: ControlConnection, root: string, pa
 
 export async function readWorkingFile(control: ControlConnection, root: string, path: string): Promise<string> {
   const reply = await control.request('read_file', { path: inside(root, path), encoding: 'utf8' })
-  const content = typeof reply.content === 'string' ? reply.content : ''
+  const content = textOf(reply.content)
   // A picture or a program would be page after page of signs that nobody can read.
   if (content.includes('\0')) throw new Error("This file isn't plain text, so it can't be shown here.")
   if (content.length <= MAX_CHARACTERS) return content

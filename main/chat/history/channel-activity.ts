@@ -1,7 +1,7 @@
 import type { MessageRecord } from '#letta-client'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { Live } from '../../live/live.ts'
-import { readMessages } from './message-pages.ts'
+import { contentText, readMessages } from './message-pages.ts'
 
 const SEEN_MESSAGES = 100
 const WINDOW_MS = 30 * 24 * 60 * 60 * 1000
@@ -27,7 +27,7 @@ function latestChannelActivity(
     const time = Date.parse(message.date ?? message.created_at ?? '')
     const counts = time >= now - WINDOW_MS && time <= now + AHEAD_MS
     if (!counts || !['user_message', 'user'].includes(message.message_type ?? message.role)) continue
-    for (const [, about] of textOf(message).matchAll(NOTICE)) {
+    for (const [, about] of contentText(message.content).matchAll(NOTICE)) {
       if (isOwn(attributeIn(about!, 'account_id'))) continue
       const source = attributeIn(about!, 'source').toLowerCase()
       const channel = ['discord', 'telegram'].find(name => source.includes(name))
@@ -38,7 +38,3 @@ function latestChannelActivity(
 }
 
 const attributeIn = (attributes: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(attributes)?.[1] ?? ''
-
-function textOf({ content }: MessageRecord): string {
-  return typeof content === 'string' ? content : (content ?? []).map(part => part.text ?? '').join('\n')
-}

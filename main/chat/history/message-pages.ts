@@ -1,5 +1,6 @@
 import type { MessageListQuery, MessagePage, MessageRecord } from '#letta-client'
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
+import { fieldsOf, listOf, textOf } from '../../../ground/is-record.ts'
 import type { Live } from '../../live/live.ts'
 
 /** One page of a chat's messages. Only a main chat's page names the cursor of the next one itself. */
@@ -30,4 +31,13 @@ export async function newestMessage(live: Live, chatId: string): Promise<Message
 export async function latestMessageMark(live: Live, chatId: string): Promise<string | null> {
   const newest = await newestMessage(live, chatId)
   return newest ? `${newest.id ?? ''}@${newest.date ?? newest.created_at ?? ''}` : null
+}
+
+/** The words of a message's `content`, which is a text or a list of parts. */
+export function contentText(content: unknown): string {
+  return typeof content === 'string'
+    ? content
+    : listOf(content)
+        .map(part => textOf(fieldsOf(part).text))
+        .join('\n')
 }

@@ -9,6 +9,7 @@ import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
+import { contentText } from './message-pages.ts'
 
 const RESULTS = '30'
 const LIMIT_MS = 60_000
@@ -49,7 +50,7 @@ async function search(services: SearchServices, agentId: string, query: string):
 
 function resultOf(hit: Hit, agentId: string): MessageSearchResult {
   const { conversation_id: chat, message_type: type } = hit
-  const text = withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text)).trim()
+  const text = withoutReminders(contentText(hit.content ?? hit.reasoning ?? hit.text)).trim()
   return {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
@@ -57,11 +58,6 @@ function resultOf(hit: Hit, agentId: string): MessageSearchResult {
     text: type === 'user_message' ? messageWords(text) : withChannelWords(text),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
-}
-
-function textOf(content: unknown): string {
-  if (typeof content === 'string') return content
-  return Array.isArray(content) ? content.map(part => part?.text ?? '').join(' ') : ''
 }
 
 /** Gives what the program prints; fails with its last words. */

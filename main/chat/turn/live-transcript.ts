@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-delivery.ts'
+import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
 import { spokenWords } from '../../../ground/sent-words.ts'
 import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'

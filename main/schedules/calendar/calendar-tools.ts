@@ -4,9 +4,8 @@ import type { CalendarEvent, CalendarEventInput, CalendarOccurrence } from '../.
 import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
 import { type AgentTool, errorResult, type ToolLender, textResult } from '../../tools/agent-tool.ts'
-import { reminderWhen } from '../reminders/reminder-wording.ts'
 import type { Calendar } from './calendar.ts'
-import { toldTimes } from './time-line.ts'
+import { shownTime, toldTimes } from './time-line.ts'
 
 /** These run without asking; the person approves each deletion. */
 const CALENDAR_FREE_TOOLS = ['calendar_list', 'calendar_add', 'calendar_update']
@@ -44,7 +43,7 @@ export const calendarToolLender = (calendar: Calendar, clock: Clock): ToolLender
   titleOf(toolName, { id }) {
     if (toolName !== 'calendar_delete') return undefined
     const event = calendar.listOccurrences(0, Number.POSITIVE_INFINITY).find(event => event.id === asText(id))
-    return event && `Calendar delete: ${event.title}, ${reminderWhen(event, clock.now())}`
+    return event && `Calendar delete: ${event.title}, ${shownTime(event, clock.now())}`
   },
 })
 

@@ -1,5 +1,5 @@
 // Own events and the entries of subscriptions, on one line of time.
-import { bounds, parseDateTime, type Span } from '../../../bridge/calendar-time.ts'
+import { bounds, localDate, parseDateTime, type Span } from '../../../bridge/calendar-time.ts'
 import type { CalendarEvent, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { onTheClock } from '../../../ground/computers-zone.ts'
 
@@ -28,6 +28,16 @@ export const toOccurrence = (event: CalendarEvent): CalendarOccurrence => ({
 export function toldTimes({ start, end, allDay }: CalendarOccurrence) {
   const told = (time: string) => (allDay ? time : onTheClock(parseDateTime(time)))
   return { start: told(start), end: end && told(end) }
+}
+
+/** When it begins, as the person reads it. */
+export function shownTime({ start, allDay }: CalendarOccurrence, now: number): string {
+  const begins = new Date(bounds(start, null, allDay)!.from)
+  const isToday = localDate(begins.getTime()) === localDate(now)
+  const day = begins.toLocaleDateString(undefined, { weekday: 'short', day: 'numeric', month: 'short' })
+  if (allDay) return isToday ? 'today' : day
+  const time = begins.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
+  return isToday ? time : `${day}, ${time}`
 }
 
 /** Those that overlap the window, earliest first; those that start together keep their order. */

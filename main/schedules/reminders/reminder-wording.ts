@@ -1,7 +1,7 @@
 // What a reminder says: to the person on their desktop, and to a companion in its main chat.
-import { bounds, localDate, localZone } from '../../../bridge/calendar-time.ts'
+import { localZone } from '../../../bridge/calendar-time.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
-import { toldTimes } from '../calendar/time-line.ts'
+import { shownTime, toldTimes } from '../calendar/time-line.ts'
 import type { DueReminder } from './due-reminders.ts'
 
 const NOTE_MARK = 'TALLOWMERE_CALENDAR_REMINDER'
@@ -14,19 +14,9 @@ export interface Notice {
 
 export const isReminderNote = (text: string) => text.split(/\r?\n/, 1)[0] === NOTE_MARK
 
-/** For the person. */
-export function reminderWhen({ start, allDay }: CalendarOccurrence, now: number): string {
-  const begins = new Date(bounds(start, null, allDay)!.from)
-  const isToday = localDate(begins.getTime()) === localDate(now)
-  const day = begins.toLocaleDateString(undefined, { weekday: 'short', day: 'numeric', month: 'short' })
-  if (allDay) return isToday ? 'today' : day
-  const time = begins.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
-  return isToday ? time : `${day}, ${time}`
-}
-
 export const reminderNotice = ({ occurrence, late }: DueReminder, now: number): Notice => ({
   title: `${late ? 'Late reminder: ' : ''}${occurrence.title}`,
-  body: [reminderWhen(occurrence, now), occurrence.location].filter(Boolean).join(' · '),
+  body: [shownTime(occurrence, now), occurrence.location].filter(Boolean).join(' · '),
 })
 
 export function missedNotice(missed: CalendarOccurrence[]): Notice {

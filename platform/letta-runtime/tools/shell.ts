@@ -1,6 +1,6 @@
 // A shell command in the chat's working folder. A Stop ends all that it started; what it leaves in the background when it is
 // done goes on until the runtime ends.
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { spawnTied } from '../../../ground/lifeline.ts'
 import { endProcessTree } from '../../../ground/process-tree.ts'
@@ -136,11 +136,4 @@ function isGroupAlive(pid: number | undefined): boolean {
 }
 
 /** The group alone wouldn't do: `timeout` makes one of its own, and what it runs would go on. */
-async function killTree(child: ChildProcess): Promise<void> {
-  if (process.platform !== 'win32') await endProcessTree(child, { politeMs: 0 }).catch(() => {})
-  else if (child.pid)
-    spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on(
-      'error',
-      () => {},
-    )
-}
+const killTree = (child: ChildProcess) => endProcessTree(child, { politeMs: 0 }).catch(() => {})

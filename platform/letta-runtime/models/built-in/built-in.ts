@@ -1,5 +1,5 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
-import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-delivery.ts'
+import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-message.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, MORE_STANDS_IN, noSuchFile } from '../../tools/memory.ts'

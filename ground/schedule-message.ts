@@ -1,3 +1,5 @@
+// By which words the message of a schedule or a heartbeat is known again.
+
 /** Ends the prompt of a schedule whose answer goes out through a bot, and says to the companion how. */
 const LAST_LINE = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
 
