@@ -15,6 +15,8 @@ test.each([
   [`${REMEMBER_THIS} Where is it? Here.`, keep('Where is it? Here')],
   ['Don’t forget that Fern bites', keep('Fern bites')],
   ['Forget that I’m allergic to nuts.', forget('I’m allergic to nuts')],
+  ['Sum this up: We leave at six. Don’t forget your passport.', { kind: 'other' }],
+  ['Write down ten names for a cat', { kind: 'other' }],
   ['Don’t remember that!', { kind: 'other' }],
   ['Remember that', { kind: 'other' }],
   ['Please remember that for me, thanks!', { kind: 'other' }],

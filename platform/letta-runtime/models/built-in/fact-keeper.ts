@@ -12,10 +12,10 @@ export interface Change {
 export type Wish = ({ kind: 'change' } & Change) | { kind: 'find' | 'secret' | 'thanks' | 'other' }
 
 const LEAD_IN = /^(?:(?:hi|hello|hey|ok|okay|please|and|also|actually|(?:can|could|will|would) you)\b[\s,.!:–-]*)+/i
-const REMEMBER = String.raw`(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?|write down)\b`
+const REMEMBER = String.raw`(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?)\b`
 const KEEP = RegExp(String.raw`^${REMEMBER}[\s:,]*(?:(?:that|this)\b[\s:,]*)?(.+)$`, 'is')
-/** "Leo is allergic to nuts. Please remember that." */
-const KEEP_BELOW = RegExp(String.raw`[.!?,;\n] *(?:(?:and|but|so|also|please)\s+)*${REMEMBER}`, 'i')
+/** "Leo is allergic to nuts. Please remember that." No other word for it: letters and tasks end in "Don’t forget …". */
+const KEEP_BELOW = /[.!?,;\n] *(?:(?:and|but|so|also|please)\s+)*remember\b/i
 const FORGET = /^forget\b\s*(?:(?:that|about)\b\s*)?(.+)$/is
 const ASKS =
   /\?|^(?:(?:who|what|where|how)s?|whens?(?!.*,)|which|why|tell me|show me|remind me (?:who|what|where|when|how))\b|^(?:am|are|is|was|do|does|did|have|has|should) (?:i|we|you|my|our|your|the)\b/i
