@@ -13,6 +13,7 @@ test.each([
   ['Remember my list:\n- Forget-me-nots\n- Thank you cards', keep('my list: Forget-me-nots, Thank you cards')],
   ['Remember, to reset it: Unplug it. Forget the cable.', keep('to reset it: Unplug it. Forget the cable')],
   [`${REMEMBER_THIS} Where is it? Here.`, keep('Where is it? Here')],
+  ['Remember this week Leo cooks', keep('this week Leo cooks')],
   ['Don’t forget that Fern bites', keep('Fern bites')],
   ['Forget that I’m allergic to nuts.', forget('I’m allergic to nuts')],
   ['Sum this up: We leave at six. Don’t forget your passport.', { kind: 'other' }],

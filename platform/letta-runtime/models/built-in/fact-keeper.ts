@@ -13,7 +13,7 @@ export type Wish = ({ kind: 'change' } & Change) | { kind: 'find' | 'secret' | '
 
 const LEAD_IN = /^(?:(?:hi|hello|hey|ok|okay|please|and|also|actually|(?:can|could|will|would) you)\b[\s,.!:–-]*)+/i
 const REMEMBER = String.raw`(?:remember|(?:don[’']?t|do not|never) forget|keep in mind|note(?: down)?)\b`
-const KEEP = RegExp(String.raw`^${REMEMBER}[\s:,]*(?:(?:that|this)\b[\s:,]*)?(.+)$`, 'is')
+const KEEP = RegExp(String.raw`^${REMEMBER}[\s:,]*(?:(?:that\b|this\s*[:\n])[\s:,]*)?(.+)$`, 'is')
 /** "Leo is allergic to nuts. Please remember that." No other word for it: letters and tasks end in "Don’t forget …". */
 const KEEP_BELOW = /[.!?,;\n] *(?:(?:and|but|so|also|please)\s+)*remember\b/i
 const FORGET = /^forget\b\s*(?:(?:that|about)\b\s*)?(.+)$/is
