@@ -100,13 +100,15 @@ function* remind(text: string, asks: boolean, [known]: ToolResultMessage[]): Gen
   else yield* speak(`A reminder: “${words}”.${known && hitsIn(known).length > 0 ? ` ${found(known)}` : ''}`)
 }
 
-/** Also what it sent through a channel. */
 function lastAnswer(messages: StoredMessage[]): string {
   const answers = messages.slice(messages.findLastIndex(startsTurn) + 1).filter(({ role }) => role === 'assistant')
-  return answers.map(answer => `${plainText(answer)}${sentIn(answer)}`).join('\n')
+  return answers.map(wordsOf).join('\n')
 }
 
-const saidIt = (message: StoredMessage) => message.role === 'assistant' && plainText(message).includes(WHAT_IT_IS)
+/** Also what it sent through a channel. */
+const wordsOf = (answer: StoredMessage) => `${plainText(answer)}${sentIn(answer)}`
+
+const saidIt = (message: StoredMessage) => message.role === 'assistant' && wordsOf(message).includes(WHAT_IT_IS)
 
 /** First it looks at what it knows, then it writes, then it says what it did. */
 function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Generator<ModelEvent> {
