@@ -8,6 +8,7 @@ import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Turn } from './chat-loop.ts'
 import { CLOSED, closeOpenCalls, closeUnanswered, LATEST, leaveAtThat } from './closing-off.ts'
 import { converse } from './converse.ts'
+import { tellingOfNotes } from './corrected-notes.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { Outcome } from './input.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
@@ -56,7 +57,8 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     const exchange = await newExchange(runtime, loop, place, [...asking, subagentTool(runtime, loop, place)])
     await append(exchange, closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.'))
     exchange.start = messages.length
-    await append(exchange, [tellingOfQuestion(turn.input.message, messages)])
+    const message = tellingOfQuestion(turn.input.message, messages)
+    await append(exchange, [turn.input.guest ? message : tellingOfNotes(message, messages, store.memory(agent.id))])
     taken()
     if (loop.isOvertaken(turn.input)) return { stopReason: 'end_turn' }
     begun = exchange

@@ -1,0 +1,39 @@
+// A person corrects their companion's notes, and other chats add to them. A chat in which such a note was read or written
+// still has it as it was, and of a note in a folder the prompt shows no more than the description.
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { writtenAt } from '../store/message-records.ts'
+import type { Memory, StoredMessage, UserMessage } from '../store/store.ts'
+import { fileIn, memoryTools } from '../tools/memory.ts'
+
+const MOST_NAMED = 10
+
+/** Names those that have changed since the last message here. */
+export function tellingOfNotes(message: UserMessage, before: StoredMessage[], memory: Memory): UserMessage {
+  const last = before.at(-1)
+  if (!last) return message
+  const changed = new Set<string>()
+  for (const path of new Set(before.flatMap(notesIn))) {
+    try {
+      const file = fileIn({ path }, { memory })
+      if (file.includes('/') && statSync(join(memory.folder, file)).mtimeMs > writtenAt(last)) changed.add(file)
+    } catch {
+      // It's gone, or a model made up a path that no disk takes.
+    }
+  }
+  if (changed.size === 0) return message
+  const names = [...changed].slice(-MOST_NAMED).join(', ')
+  const text = `<system-reminder>Changed since the last message here, by your person or in another chat: ${names}. Look at it again before you go by what it said.</system-reminder>`
+  const parts =
+    typeof message.content === 'string' ? [{ type: 'text' as const, text: message.content }] : message.content
+  return { ...message, content: [...parts, { type: 'text', text }] }
+}
+
+/** What its calls name. */
+function notesIn(message: StoredMessage): string[] {
+  if (message.role !== 'assistant') return []
+  return message.content.flatMap(part => {
+    const isNote = part.type === 'toolCall' && memoryTools.some(({ name }) => name === part.name)
+    return isNote && typeof part.arguments.path === 'string' ? part.arguments.path : []
+  })
+}
