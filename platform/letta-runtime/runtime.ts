@@ -16,9 +16,9 @@ import { personsHome } from './tools/places.ts'
 import { Skills } from './tools/skill.ts'
 import { TOOLSETS } from './tools/toolset.ts'
 import { BorrowedTools } from './turns/borrowed-tools.ts'
-import { ChannelTool } from './turns/channel-tool.ts'
+import { ChannelTool } from './turns/calls/channel-tool.ts'
+import { Permissions } from './turns/calls/permissions.ts'
 import { OpenTurns } from './turns/open-turns.ts'
-import { Permissions } from './turns/permissions.ts'
 import { Reflections } from './turns/reflections.ts'
 
 export class Runtime {

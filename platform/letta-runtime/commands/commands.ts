@@ -6,11 +6,11 @@ import { inWords } from '../mods/mods.ts'
 import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
-import { compact } from '../turns/compaction.ts'
-import { contextWindow } from '../turns/context-window.ts'
+import { compact } from '../turns/context/compaction.ts'
+import { contextWindow } from '../turns/context/context-window.ts'
+import { compilePrompt } from '../turns/context/prompt.ts'
 import { dreamNow } from '../turns/dream.ts'
 import { chosenModel } from '../turns/new-exchange.ts'
-import { compilePrompt } from '../turns/prompt.ts'
 
 interface Call {
   runtime: Runtime

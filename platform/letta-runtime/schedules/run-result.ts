@@ -3,7 +3,7 @@ import { sentWords } from '../../../ground/sent-words.ts'
 import { saysNothing } from '../channel-reminder.ts'
 import { plainText } from '../models/model.ts'
 import type { StoredMessage } from '../store/store.ts'
-import { CHANNEL_TOOL } from '../turns/channel-tool.ts'
+import { CHANNEL_TOOL } from '../turns/calls/channel-tool.ts'
 import { addresseeOf } from '../turns/plain-answers.ts'
 import type { Run } from './schedule-file.ts'
 

@@ -3,10 +3,10 @@ import { fieldsOf } from '../../../ground/is-record.ts'
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import type { Call, Handlers } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
+import { isMode } from '../turns/calls/permissions.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { LATEST } from '../turns/closing-off.ts'
 import type { Outcome } from '../turns/input.ts'
-import { isMode } from '../turns/permissions.ts'
 
 export const channelRequests: Handlers = {
   channel_offer({ runtime, connection, frame }) {

@@ -7,7 +7,7 @@ import { type Call, type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { AgentUpdate, UserMessage } from '../store/store.ts'
 import { suitedTo, TOOLSETS } from '../tools/toolset.ts'
-import { isMode } from '../turns/permissions.ts'
+import { isMode } from '../turns/calls/permissions.ts'
 import { takeFromGuest } from './channel-requests.ts'
 import { VERSION } from './version.ts'
 

@@ -17,8 +17,8 @@ import type {
 } from '../store/store.ts'
 import { listFolder } from '../system/list-folder.ts'
 import { closeOpenCalls, LATEST } from '../turns/closing-off.ts'
+import { compilePrompt } from '../turns/context/prompt.ts'
 import { windowOf } from '../turns/new-exchange.ts'
-import { compilePrompt } from '../turns/prompt.ts'
 
 const chatOf = (frame: Record<string, unknown>, agentId: unknown) => ({
   conversation_id: text(frame, 'conversation_id'),

@@ -7,7 +7,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { ToolsWantedFrame } from '../protocol/pushed-frames.ts'
 import type { ExternalTool, ToolsLent } from '../protocol/requests.ts'
 import type { StateFile } from '../system/state-file.ts'
-import { Partner } from './partner.ts'
+import { Partner } from './calls/partner.ts'
 import type { Rights } from './rights.ts'
 
 /** The application comes a moment after the runtime, and again soon after a lost line. */

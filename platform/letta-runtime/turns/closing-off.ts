@@ -1,8 +1,8 @@
 // What a turn leaves open when it ends early, or with its process: calls without a result, a message without an answer.
 import type { AssistantMessage, Store, StoredMessage } from '../store/store.ts'
-import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, UNCONFIRMED } from './calls/channel-tool.ts'
+import { failed } from './calls/ready-call.ts'
 import { toolResult } from './exchange.ts'
-import { failed } from './ready-call.ts'
 
 /** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */
 export const CLOSED = new Error('The runtime was closed before this answer had ended.')

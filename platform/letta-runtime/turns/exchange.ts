@@ -4,7 +4,7 @@ import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import type { SeenFiles } from '../tools/seen-files.ts'
 import type { ToolResult } from '../tools/tool.ts'
-import type { Caller } from './ready-call.ts'
+import type { Caller } from './calls/ready-call.ts'
 
 export interface Exchange extends Caller {
   chat: Chat

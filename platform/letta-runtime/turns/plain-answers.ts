@@ -7,7 +7,7 @@ import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { AssistantMessage, StoredMessage, TextPart, ToolCallPart } from '../store/store.ts'
-import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH } from './channel-tool.ts'
+import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH } from './calls/channel-tool.ts'
 
 /** Telegram shows a text as it is. */
 const readBy = (who: string, onTelegram: boolean) =>

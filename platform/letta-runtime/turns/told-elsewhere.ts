@@ -3,7 +3,7 @@ import { SENT_IN_PART } from '../channel-reminder.ts'
 import { ModelFailure, plainText } from '../models/model.ts'
 import type { StoredMessage, ToolCallPart } from '../store/store.ts'
 import type { Tool, ToolKind } from '../tools/tool.ts'
-import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, UNCONFIRMED } from './calls/channel-tool.ts'
 import { type Exchange, remark, type Told } from './exchange.ts'
 
 /** After these a model mostly says no more than that it is done. */

@@ -2,9 +2,9 @@
 import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import type { PermissionMode } from '../protocol/frames.ts'
-import type { StateFile } from '../system/state-file.ts'
-import { fileIn } from '../tools/memory.ts'
+import type { PermissionMode } from '../../protocol/frames.ts'
+import type { StateFile } from '../../system/state-file.ts'
+import { fileIn } from '../../tools/memory.ts'
 import {
   isHead,
   isHiddenAtHome,
@@ -17,8 +17,8 @@ import {
   placeOf,
   realPath,
   shownPath,
-} from '../tools/places.ts'
-import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
+} from '../../tools/places.ts'
+import type { Input, Tool, ToolContext, ToolKind } from '../../tools/tool.ts'
 import { mayPlant, runsCode } from './foreign-calls.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {

@@ -1,17 +1,17 @@
 // Has a model put the older part of a chat into few words. What it can't read at once it reads piece by piece, each with
 // the summary of those before.
 import { setTimeout as wait } from 'node:timers/promises'
-import { wordsOfCall } from '../../../ground/sent-words.ts'
-import { withoutReminders } from '../../../ground/system-reminders.ts'
-import { withoutEcho } from '../models/asking/endless.ts'
-import { localTime } from '../models/local-time.ts'
-import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../models/model.ts'
-import { textOf, writtenAt } from '../store/message-records.ts'
-import { estimateTokens } from '../store/message-size.ts'
-import type { StoredMessage } from '../store/store.ts'
+import { wordsOfCall } from '../../../../ground/sent-words.ts'
+import { withoutReminders } from '../../../../ground/system-reminders.ts'
+import { withoutEcho } from '../../models/asking/endless.ts'
+import { localTime } from '../../models/local-time.ts'
+import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../../models/model.ts'
+import { textOf, writtenAt } from '../../store/message-records.ts'
+import { estimateTokens } from '../../store/message-size.ts'
+import type { StoredMessage } from '../../store/store.ts'
+import { waitedForLoading } from '../loading.ts'
+import { heard } from '../strangers-words.ts'
 import { fairShare, shortenedText } from './fit-messages.ts'
-import { waitedForLoading } from './loading.ts'
-import { heard } from './strangers-words.ts'
 
 const MOST_WORDS = 600
 /** About so many, since a person waits for it: what would take more is shortened. */

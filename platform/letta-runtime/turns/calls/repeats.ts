@@ -11,12 +11,12 @@
 // - Only several answers in a row of which no call is made end the turn.
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { SENT_IN_PART } from '../channel-reminder.ts'
-import { textOf } from '../store/message-records.ts'
-import type { ToolCallPart } from '../store/store.ts'
-import { fileIn } from '../tools/memory.ts'
-import { pathFrom } from '../tools/places.ts'
-import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
+import { SENT_IN_PART } from '../../channel-reminder.ts'
+import { textOf } from '../../store/message-records.ts'
+import type { ToolCallPart } from '../../store/store.ts'
+import { fileIn } from '../../tools/memory.ts'
+import { pathFrom } from '../../tools/places.ts'
+import type { Tool, ToolContext, ToolResult } from '../../tools/tool.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
 /** When the same call has come so often without news, the model is told so; from `MOST` on it isn't made. */

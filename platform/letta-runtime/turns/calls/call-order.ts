@@ -1,6 +1,6 @@
 // The order in which the calls of one answer run. What only looks, and most that runs in the application, goes side by side;
 // what changes something waits for all before it, and all after it wait for that. The person is asked in that order, too.
-import type { Tool, ToolKind } from '../tools/tool.ts'
+import type { Tool, ToolKind } from '../../tools/tool.ts'
 
 export interface PlaceInOrder {
   /** Completes when it is the call's turn. */

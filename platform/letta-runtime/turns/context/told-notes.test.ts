@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Memory, Note } from '../store/store.ts'
+import type { Memory, Note } from '../../store/store.ts'
 import { changedSince, notesToTell } from './told-notes.ts'
 
 test('in a large memory a new note is the only change, though another gave it its room in the prompt', async () => {

@@ -1,18 +1,18 @@
 // Whether a tool call may run: by the mode, by what mods say, by the person's answer.
 
-import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import type { Connection } from '../audience.ts'
-import type { ApprovalDecision } from '../protocol/requests.ts'
-import type { Runtime } from '../runtime.ts'
-import type { ToolCallPart } from '../store/store.ts'
-import { failureText } from '../system/failure-text.ts'
-import { readTool } from '../tools/files.ts'
-import { optional, type Tool, type ToolContext } from '../tools/tool.ts'
+import { unlessAborted } from '../../../../ground/unless-aborted.ts'
+import type { Connection } from '../../audience.ts'
+import type { ApprovalDecision } from '../../protocol/requests.ts'
+import type { Runtime } from '../../runtime.ts'
+import type { ToolCallPart } from '../../store/store.ts'
+import { failureText } from '../../system/failure-text.ts'
+import { readTool } from '../../tools/files.ts'
+import { optional, type Tool, type ToolContext } from '../../tools/tool.ts'
+import type { ChatLoop } from '../chat-loop.ts'
+import type { Rights } from '../rights.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
-import type { ChatLoop } from './chat-loop.ts'
 import { placesBehindLinks } from './named-places.ts'
 import type { Suggestion } from './permissions.ts'
-import type { Rights } from './rights.ts'
 
 const NOBODY_TO_ASK =
   'That needs a permission, and a message from Telegram or Discord can’t give one. The person can ask for it in the application.'

@@ -1,6 +1,6 @@
 // What a companion has to know of where it works. What changes least comes first, since providers keep a prompt ready
 // only as far as it is the same.
-import { localTime } from '../models/local-time.ts'
+import { localTime } from '../../models/local-time.ts'
 
 export interface Surroundings {
   cwd: string

@@ -1,7 +1,7 @@
 // The system prompt of a chat: the agent's own text, and the core of its memory as it was when the prompt was compiled.
 import { hash } from 'node:crypto'
-import { DEFAULT_PROMPT } from '../default-prompt.ts'
-import type { Agent, Chat, CompiledPrompt, Conversation, Store } from '../store/store.ts'
+import { DEFAULT_PROMPT } from '../../default-prompt.ts'
+import type { Agent, Chat, CompiledPrompt, Conversation, Store } from '../../store/store.ts'
 import { coreMemory, filesOfPrompt } from './core-memory.ts'
 import { instructionsFor } from './small-models.ts'
 import { type Surroundings, surroundingsText } from './surroundings.ts'

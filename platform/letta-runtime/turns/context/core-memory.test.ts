@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { estimateTokens } from '../store/message-size.ts'
-import type { Note } from '../store/store.ts'
+import { estimateTokens } from '../../store/message-size.ts'
+import type { Note } from '../../store/store.ts'
 import { coreMemory, filesOfPrompt } from './core-memory.ts'
 
 const note = (relative_path: string, length: number): Note => ({

@@ -2,11 +2,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startModelServer } from '../../model-server.fixture.ts'
-import type { Json } from '../protocol/frames.ts'
-import { TestServer } from '../server.fixture.ts'
-import { shellTool } from '../tools/shell.ts'
-import type { Tool, ToolContext } from '../tools/tool.ts'
+import { startModelServer } from '../../../model-server.fixture.ts'
+import type { Json } from '../../protocol/frames.ts'
+import { TestServer } from '../../server.fixture.ts'
+import { shellTool } from '../../tools/shell.ts'
+import type { Tool, ToolContext } from '../../tools/tool.ts'
 import { Repeats } from './repeats.ts'
 
 interface Call {

@@ -1,6 +1,6 @@
 // The files and folders that a call is about, as far as that is known, and where they really are.
-import { leadsElsewhere, pathFrom, realPath, shownPath } from '../tools/places.ts'
-import { type Input, optional, type Tool, type ToolContext } from '../tools/tool.ts'
+import { leadsElsewhere, pathFrom, realPath, shownPath } from '../../tools/places.ts'
+import { type Input, optional, type Tool, type ToolContext } from '../../tools/tool.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
 import { pathsIn } from './foreign-calls.ts'
 

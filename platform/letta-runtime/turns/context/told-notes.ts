@@ -1,5 +1,5 @@
 // The notes as they were when a model was told of them. Meanwhile another chat, a reflection or the person may change them.
-import type { Memory } from '../store/store.ts'
+import type { Memory } from '../../store/store.ts'
 import { filesOfPrompt } from './core-memory.ts'
 
 /** Null: the note is there, and the prompt has no room to name it. */

@@ -1,9 +1,9 @@
 // Models at home often run with 4,096 tokens. What goes along with every message then leaves room for a talk.
-import { inPlainWords } from '../models/asking/sent-tools.ts'
-import type { ToolDescription } from '../models/model.ts'
-import { estimateTokens } from '../store/message-size.ts'
-import type { Tool } from '../tools/tool.ts'
-import { CHANNEL_TOOL } from './channel-tool.ts'
+import { inPlainWords } from '../../models/asking/sent-tools.ts'
+import type { ToolDescription } from '../../models/model.ts'
+import { estimateTokens } from '../../store/message-size.ts'
+import type { Tool } from '../../tools/tool.ts'
+import { CHANNEL_TOOL } from '../calls/channel-tool.ts'
 
 /** In tokens. From here on everything has its place. */
 const ROOMY = 16_000

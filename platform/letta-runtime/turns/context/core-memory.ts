@@ -1,8 +1,8 @@
 // What of a companion's memory stands in its prompt: the notes of the core whole, of all others the names.
 import { dirname } from 'node:path/posix'
-import { isWritten } from '../store/memory/memory-files.ts'
-import { estimateTokens } from '../store/message-size.ts'
-import type { Note, NoteFile } from '../store/store.ts'
+import { isWritten } from '../../store/memory/memory-files.ts'
+import { estimateTokens } from '../../store/message-size.ts'
+import type { Note, NoteFile } from '../../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
 import { memoryShare } from './small-models.ts'
 

@@ -1,10 +1,10 @@
 // When the context of a chat grows too long, its older part gives way to a summary.
-import { plainSummary } from '../models/built-in/built-in.ts'
-import type { Model } from '../models/model.ts'
-import { estimateMessages } from '../store/message-size.ts'
-import type { Chat, Store, StoredMessage } from '../store/store.ts'
-import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
-import { isReminder } from './strangers-words.ts'
+import { plainSummary } from '../../models/built-in/built-in.ts'
+import type { Model } from '../../models/model.ts'
+import { estimateMessages } from '../../store/message-size.ts'
+import type { Chat, Store, StoredMessage } from '../../store/store.ts'
+import { holdsStrangers, quotesStrangers } from '../../stranger-mark.ts'
+import { isReminder } from '../strangers-words.ts'
 import { LEAST_TOKENS, summarise } from './summarise.ts'
 
 /** In tokens: the shortest summary, and the marks around it. */

@@ -3,8 +3,16 @@
 // each time. What runs code or an agent can't be read off its call, so there "always" holds for the very same one.
 import { statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
-import { isHiddenAtHome, isObeyed, LIBRARY, personsHome, placeOf, realPath, withoutVariables } from '../tools/places.ts'
-import type { Input, Tool, ToolContext } from '../tools/tool.ts'
+import {
+  isHiddenAtHome,
+  isObeyed,
+  LIBRARY,
+  personsHome,
+  placeOf,
+  realPath,
+  withoutVariables,
+} from '../../tools/places.ts'
+import type { Input, Tool, ToolContext } from '../../tools/tool.ts'
 
 /** The system opens none that is longer. */
 const LONGEST_PATH = 4096

@@ -1,12 +1,12 @@
 // How much of a chat its model reads, and what happens when that is nearly full.
-import { type Model, ModelFailure, type TooLong, type ToolDescription } from '../models/model.ts'
-import { estimateMessages, estimateTokens, withoutSpentThoughts, withoutThoughts } from '../store/message-size.ts'
-import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
-import { LATEST } from './closing-off.ts'
+import { type Model, ModelFailure, type TooLong, type ToolDescription } from '../../models/model.ts'
+import { estimateMessages, estimateTokens, withoutSpentThoughts, withoutThoughts } from '../../store/message-size.ts'
+import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../../store/store.ts'
+import { LATEST } from '../closing-off.ts'
+import type { Exchange } from '../exchange.ts'
+import { tellLoading, tellSummarising } from '../model-answer.ts'
 import { compact } from './compaction.ts'
-import type { Exchange } from './exchange.ts'
 import { fitMessages, LEFT_OUT_ID } from './fit-messages.ts'
-import { tellLoading, tellSummarising } from './model-answer.ts'
 import { toolsFor } from './small-models.ts'
 
 export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>

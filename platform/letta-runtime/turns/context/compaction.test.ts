@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { REMINDER } from '../channel-reminder.ts'
-import { plainSummary } from '../models/built-in/built-in.ts'
-import type { Model } from '../models/model.ts'
-import { estimateMessages, estimateTokens } from '../store/message-size.ts'
-import type { Compaction, Store, StoredMessage } from '../store/store.ts'
+import { REMINDER } from '../../channel-reminder.ts'
+import { plainSummary } from '../../models/built-in/built-in.ts'
+import type { Model } from '../../models/model.ts'
+import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
+import type { Compaction, Store, StoredMessage } from '../../store/store.ts'
+import { NOT_WANTED } from '../strangers-words.ts'
 import { compact, firstKept } from './compaction.ts'
-import { NOT_WANTED } from './strangers-words.ts'
 import { summarise } from './summarise.ts'
 
 /** "u" a person's message, "a" an answer, "t" a tool's result; each of 100 tokens. "r": what is said of a stopped reply. */

@@ -1,7 +1,7 @@
 // What goes to a model when the chat is larger than its room, though it was summarised or because it couldn't be. The
 // transcript keeps everything; the model is told what it doesn't get.
-import { estimateMessages, estimateTokens } from '../store/message-size.ts'
-import type { ImagePart, StoredMessage, TextPart } from '../store/store.ts'
+import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
+import type { ImagePart, StoredMessage, TextPart } from '../../store/store.ts'
 
 /** In tokens: less of a message says nothing. */
 const SHORTEST = 60

@@ -1,6 +1,6 @@
 // A client that does part of the companions' work, such as the channel gateway. It may come later than the work, or be
 // back in a moment.
-import type { Connection } from '../audience.ts'
+import type { Connection } from '../../audience.ts'
 
 export class Partner {
   #connection: Connection | null = null

@@ -2,10 +2,19 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Asked, connected, deltasOf, listed, listOf, type Routes } from '../models/fixture/played-provider.ts'
-import { chatCall, chatStream, chunks, json, piece, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
-import type { Json } from '../protocol/frames.ts'
-import { textOf } from '../server.fixture.ts'
+import { type Asked, connected, deltasOf, listed, listOf, type Routes } from '../../models/fixture/played-provider.ts'
+import {
+  chatCall,
+  chatStream,
+  chunks,
+  json,
+  piece,
+  type Reply,
+  refusal,
+  says,
+} from '../../models/fixture/wire-formats.ts'
+import type { Json } from '../../protocol/frames.ts'
+import { textOf } from '../../server.fixture.ts'
 
 const tokensOf = ({ text }: Asked) => Math.ceil(text.length / 3.7)
 const words = (tokens: number) => 'and so on '.repeat(tokens * 0.4)

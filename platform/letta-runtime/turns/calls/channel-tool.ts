@@ -1,12 +1,12 @@
 // `MessageChannel`, with which a companion reaches people on Telegram and Discord. The channel gateway carries its calls
 // out; the tool is there in every turn of a companion that has a bot, whoever began the turn.
 import { randomUUID } from 'node:crypto'
-import type { Connection } from '../audience.ts'
-import type { ChannelCallCancelFrame, ChannelCallFrame, GuestStateFrame } from '../protocol/pushed-frames.ts'
-import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
-import type { StateFile } from '../system/state-file.ts'
-import { pathFrom } from '../tools/places.ts'
-import { type Input, optional, record, string, type Tool, type ToolContext } from '../tools/tool.ts'
+import type { Connection } from '../../audience.ts'
+import type { ChannelCallCancelFrame, ChannelCallFrame, GuestStateFrame } from '../../protocol/pushed-frames.ts'
+import type { ChannelCallResult, ChannelOffer, Guest } from '../../protocol/requests.ts'
+import type { StateFile } from '../../system/state-file.ts'
+import { pathFrom } from '../../tools/places.ts'
+import { type Input, optional, record, string, type Tool, type ToolContext } from '../../tools/tool.ts'
 import { Partner } from './partner.ts'
 
 export const CHANNEL_TOOL = 'MessageChannel'
