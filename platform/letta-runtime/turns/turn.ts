@@ -58,7 +58,8 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     await append(exchange, closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.'))
     exchange.start = messages.length
     const message = tellingOfQuestion(turn.input.message, messages)
-    await append(exchange, [turn.input.guest ? message : tellingOfNotes(message, messages, store.memory(agent.id))])
+    const isStranger = turn.input.guest?.known === false
+    await append(exchange, [isStranger ? message : tellingOfNotes(message, messages, store.memory(agent.id))])
     taken()
     if (loop.isOvertaken(turn.input)) return { stopReason: 'end_turn' }
     begun = exchange
