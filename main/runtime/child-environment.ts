@@ -1,19 +1,8 @@
 // What programs started by the application must not inherit, and what points them back to the person's own tools.
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { GIT_REDIRECTS } from '../../ground/git-redirects.ts'
 import { pathEntries, pathVariable } from './search-path.ts'
-
-/** Lead git to another repository than the one it is started in. */
-const GIT_REDIRECTS = [
-  'GIT_DIR',
-  'GIT_WORK_TREE',
-  'GIT_INDEX_FILE',
-  'GIT_OBJECT_DIRECTORY',
-  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
-  'GIT_COMMON_DIR',
-  'GIT_NAMESPACE',
-  'GIT_CEILING_DIRECTORIES',
-]
 
 /** Load code into a program or change how it starts. */
 export const LAUNCH_HOOKS = [

@@ -138,8 +138,8 @@ export class ConnectionPool {
   }
 
   /**
-   * Calls once, never again. Unless the server refused it, nobody knows after a failure what state the connection is in, so later calls get another.
-   * Those that run over it already belong to other chats, and end as they would have.
+   * Calls once, never again. Unless the server refused it, nobody knows after a failure what state the connection is in,
+   * so later calls get another. Those that run over it already belong to other chats, and end as they would have.
    */
   async callTool(
     id: string,

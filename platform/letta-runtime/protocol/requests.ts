@@ -186,7 +186,10 @@ export interface AbortRequest {
   runtime: Scope
 }
 
-/** Every open approval of the chat is pushed again, as the same `control_request`, before the reply; its `recovered` says how many. */
+/**
+ * Every open approval of the chat is pushed again, as the same `control_request`, before the reply; its `recovered` says
+ * how many.
+ */
 export interface RecoverApprovalsRequest {
   type: 'recover_approvals'
   request_id: string

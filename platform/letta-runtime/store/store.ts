@@ -309,8 +309,8 @@ export interface Memory {
   /** The work tree on this computer. */
   readonly folder: string
   /**
-   * `excerpts`: of imported conversations only the first words. `sync_pending`: commits wait here for the account. `sync_held`: they wait, and
-   * the account's too, for a change that nobody has committed.
+   * `excerpts`: of imported conversations only the first words. `sync_pending`: commits wait here for the account.
+   * `sync_held`: they wait, and the account's too, for a change that nobody has committed.
    */
   list(excerpts?: boolean): Promise<{
     entries: MemoryEntry[]

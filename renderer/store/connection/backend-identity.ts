@@ -42,8 +42,8 @@ export function resetIdentity({ get, set, unsent }: StoreTools, identity: string
 }
 
 /**
- * The chats stay, with their queues held for this reason if there is one, and each is changed as the patch says. What waited for a
- * reply waits no longer, since the reply will be dropped.
+ * The chats stay, with their queues held for this reason if there is one, and each is changed as the patch says. What
+ * waited for a reply waits no longer, since the reply will be dropped.
  */
 export const raiseEpoch = (
   state: AppState,

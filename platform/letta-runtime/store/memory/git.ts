@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { gitErrorCode, isMissing } from '../../../../ground/error-code.ts'
+import { GIT_REDIRECTS } from '../../../../ground/git-redirects.ts'
 import { againstPrograms, asEnvironment } from './own-programs.ts'
 
 export interface GitOptions {
@@ -85,17 +86,6 @@ function missing(folder: string): string {
 /** Without the variables that would lead git to another repository; reading takes no lock. */
 function environment(): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, GIT_OPTIONAL_LOCKS: '0', GIT_TERMINAL_PROMPT: '0', LC_ALL: 'C' }
-  for (const name of [
-    'GIT_DIR',
-    'GIT_WORK_TREE',
-    'GIT_INDEX_FILE',
-    'GIT_OBJECT_DIRECTORY',
-    'GIT_ALTERNATE_OBJECT_DIRECTORIES',
-    'GIT_COMMON_DIR',
-    'GIT_NAMESPACE',
-    'GIT_PREFIX',
-  ]) {
-    delete env[name]
-  }
+  for (const name of GIT_REDIRECTS) delete env[name]
   return env
 }

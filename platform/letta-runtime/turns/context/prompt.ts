@@ -10,8 +10,9 @@ import { type Surroundings, surroundingsText } from './surroundings.ts'
 const KEPT_READY_MS = 60 * 60 * 1_000
 
 /**
- * The compiled prompt for a model of this size, made anew when something in it has changed. What the companion itself changed in its memory stands
- * in the chat already, so that can wait: `seen` marks the memory as it was after the last reply here.
+ * The compiled prompt for a model of this size, made anew when something in it has changed. What the companion itself
+ * changed in its memory stands in the chat already, so that can wait: `seen` marks the memory as it was after the last
+ * reply here.
  */
 export async function systemPrompt(
   store: Store,
