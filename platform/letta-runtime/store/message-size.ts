@@ -1,8 +1,18 @@
 // How much of a model's context messages take, and how much of a long chat is worth reading for it.
 import type { AssistantMessage, StoredMessage } from './store.ts'
 
-/** A rough count: four bytes are about one token, in scripts other than the Latin one too. */
-export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
+/** A rough count: four bytes are about one token, in scripts other than the Latin one too, and each digit is one. */
+export const estimateTokens = (text: string) => Math.ceil(bytesOf(text) / 4)
+
+/** A digit counts as four: many models take each by itself, so a table or a log is far more than it looks. */
+function bytesOf(text: string): number {
+  let bytes = Buffer.byteLength(text)
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code >= 0x30 && code <= 0x39) bytes += 3
+  }
+  return bytes
+}
 
 /** In bytes, what goes along with each message: the marks around it, and of a person's the line that says when it came. */
 const MARKS = { assistant: 20, toolResult: 40, user: 160 }
@@ -12,12 +22,12 @@ export function estimateMessages(messages: StoredMessage[]): number {
   let tokens = 0
   for (const message of messages) {
     let bytes = MARKS[message.role]
-    if (typeof message.content === 'string') bytes += Buffer.byteLength(message.content)
+    if (typeof message.content === 'string') bytes += bytesOf(message.content)
     else {
       for (const part of message.content) {
-        if (part.type === 'text') bytes += Buffer.byteLength(part.text)
-        else if (part.type === 'thinking') bytes += Buffer.byteLength(part.thinking)
-        else if (part.type === 'toolCall') bytes += Buffer.byteLength(part.name + JSON.stringify(part.arguments))
+        if (part.type === 'text') bytes += bytesOf(part.text)
+        else if (part.type === 'thinking') bytes += bytesOf(part.thinking)
+        else if (part.type === 'toolCall') bytes += bytesOf(part.name + JSON.stringify(part.arguments))
         else bytes += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
       }
     }

@@ -28,7 +28,7 @@ function folder(files?: Record<string, string>, values: Record<string, string> =
     cwd,
     signal: new AbortController().signal,
     seen,
-    window: 128_000,
+    window: 200_000,
     memory: { folder: join(cwd, '.letta/memory') },
     secrets,
   } as unknown as ToolContext

@@ -69,8 +69,8 @@ export const readTool: Tool = {
         from: atLeastOne(input.offset) ?? 1,
         character: atLeastOne(input.character) ?? 1,
         lines: atLeastOne(input.limit) ?? MAX_LINES,
-        // A quarter of what the model reads, as tokens mostly have four characters. It would get less of a longer page.
-        characters: Math.min(MAX_TEXT, context.window),
+        // Tokens mostly have four characters, but in a table hardly more than one. The model would get less of a longer page.
+        characters: Math.min(MAX_TEXT, Math.floor(context.window * 0.75)),
       }
       const page = await readPage(form ? piecesOf(file, form.encoding) : [pdf!], order, context.signal)
       knows(form ? page : ALL)

@@ -265,6 +265,19 @@ test('a long letter leaves room for the answer, in a language that takes more to
   expect(Math.max(...chats().map(counted))).toBeLessThan(size * 0.9)
 })
 
+test('a table leaves the question in Ollama’s sight, though the model takes each digit by itself', async () => {
+  const size = 8_192
+  const counted = ({ text }: Asked) => Math.ceil(text.replace(/\d/g, '1234').length / 4)
+  const table = chatStream([chatCall('call_table', 'Bash', { command: 'seq 100000 102000' })], 'tool_calls')
+  const { client, chatWith, chats } = await connected('ollama', '', {
+    ...ollama({ size }),
+    '/chat/completions': asked => (chats().length === 1 ? table : answer(asked)),
+  })
+  const chat = await chatWith('small', { mode: 'unrestricted' })
+  expect(textOf(await client.say(chat, 'Add it up'))).toContain('only a part of what its tools gave it')
+  expect(Math.max(...chats().map(counted))).toBeLessThan(size)
+})
+
 test('a file whose pages didn’t fit into the model together isn’t overwritten by it', async () => {
   const pages = [0, 1, 2, 3].map(index =>
     chatCall(`call_${index}`, 'Read', { file_path: 'a.txt', offset: index * 100 + 1, limit: 100 }, { index }),
