@@ -23,6 +23,8 @@ test.each([
   ['Please remember that for me, thanks!', { kind: 'other' }],
   ['Do you remember my birthday?', { kind: 'find' }],
   ['Can you remember my birthday?', { kind: 'find' }],
+  ['Hi Wren, remember my birthday?', { kind: 'find' }],
+  ['I told you my birthday, remember?', { kind: 'find' }],
   ['tell me about my sister', { kind: 'find' }],
   ['am I allergic to anything', { kind: 'find' }],
   ['whats my dog called', { kind: 'find' }],

@@ -38,9 +38,8 @@ export function wishIn(text: string, before = ''): Wish {
   if (asksToForget(before) && YES.test(text)) return { kind: 'change', forget: factsIn(before)[0] }
   const said = text.trim().replace(REMEMBER_THIS, 'Remember this:').replace(LEAD_IN, '')
   // "Remember my birthday?" asks, "Remember that tea is at five?" tells.
-  const told = KEEP.exec(said)?.[1]
-  const keep =
-    told && (!told.endsWith('?') || /\bthat\b|:/i.test(said)) ? told : KEEP_BELOW.test(text) ? text : undefined
+  const told = KEEP.exec(said)?.[1] ?? (KEEP_BELOW.test(text) ? text : '')
+  const keep = !told.endsWith('?') || /\bthat\b|:/i.test(said) ? told : ''
   const forget = FORGET.exec(said)?.[1]
   if (forget) return { kind: 'change', forget: withoutStop(forget) }
   // "Remember that" alone means something said before.
