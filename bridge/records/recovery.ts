@@ -2,6 +2,9 @@
 import type { RefusalReason } from '../refusal.ts'
 import type { BackupNote, BackupNoteCode } from './backup-notes.ts'
 
+/** Stands in a restored chat where a picture was. */
+export const PICTURE_PLACEHOLDER = '[Picture not carried into this chat]'
+
 /** How much of what the companion had in mind a copy carries. */
 export type ContextCoverage = 'archive-only' | 'native-all-conversations' | 'cloud-main-only' | 'translated-native'
 

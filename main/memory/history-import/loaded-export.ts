@@ -8,7 +8,7 @@ import { readExport } from './export/read-export.ts'
 import { LATER_PART, type RenderedHistoryFile, renderAll } from './files/conversation-files.ts'
 import { belowHistory, day } from './files/history-text.ts'
 import { ATTRIBUTION_NOTE, BRANCH_NOTE, type ChosenExport, importRecord } from './files/import-record.ts'
-import { memoryLimits, partBudget } from './files/memory-limits.ts'
+import { limitsOf, partBudget } from './files/memory-limits.ts'
 import { type LocalPlan, type LocalTarget, planLocalImport, runLocalImport } from './local/local-import.ts'
 
 const SAMPLED = 5
@@ -59,7 +59,7 @@ export class LoadedExport {
 
   /** Compares with a memory on this computer, or without one with the paths that were `uploaded`. */
   countFiles(memoryDir: string | null, uploaded: Set<string>) {
-    const files = renderAll(this.#whole.parsed, '', partBudget(memoryLimits(memoryDir)))
+    const files = renderAll(this.#whole.parsed, '', partBudget(limitsOf(memoryDir)))
     const isThere = (path: string) => (memoryDir ? existsSync(join(memoryDir, path)) : uploaded.has(belowHistory(path)))
     const alreadyImported = files.filter(({ path }) => !LATER_PART.test(path) && isThere(path)).length
     return { files: files.length, alreadyImported }

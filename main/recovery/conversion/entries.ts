@@ -3,7 +3,6 @@ import type { Origin } from './captured-chat.ts'
 
 /** Captured chats say neither which provider served a reply nor what it used. */
 export const UNRECORDED = 'unrecorded-by-cloud-capture'
-export const PICTURE_PLACEHOLDER = '[Picture not carried into this chat]'
 
 export type AssistantPart =
   | { type: 'text'; text: string }

@@ -1,11 +1,12 @@
 // What a captured message says, in the form of a local one. Whatever has no such form is dropped, and so reported.
 
+import { PICTURE_PLACEHOLDER } from '../../../bridge/records/recovery.ts'
 import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { isFilledText } from '../../backup/values.ts'
 import { type CapturedMessage, type PictureStatus, pictureStatus } from './captured-chat.ts'
 import type { ChatState } from './chat-state.ts'
-import { type AssistantPart, PICTURE_PLACEHOLDER } from './entries.ts'
+import type { AssistantPart } from './entries.ts'
 
 /** Null for a message that was dropped. */
 export function userText(chat: ChatState, message: CapturedMessage): string | null {

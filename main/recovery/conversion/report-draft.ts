@@ -1,7 +1,7 @@
 // The report while the conversion runs, and the sentences with which it is completed.
-import type { ConversionDiagnostic } from '../../../bridge/records/recovery.ts'
+import { type ConversionDiagnostic, PICTURE_PLACEHOLDER } from '../../../bridge/records/recovery.ts'
 import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
-import { PICTURE_PLACEHOLDER, UNRECORDED } from './entries.ts'
+import { UNRECORDED } from './entries.ts'
 import type { CloudConversionOptions } from './options.ts'
 import {
   CloudConversionBlocked,

@@ -1,9 +1,9 @@
-import type { ConversionSummary } from '../../../bridge/records/recovery.ts'
+import { type ConversionSummary, PICTURE_PLACEHOLDER } from '../../../bridge/records/recovery.ts'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
 import { Card } from '../../ui/layout/card.tsx'
 import { bytes } from '../byte-size.ts'
 import { Fold, Heading, Lines } from './lists.tsx'
-import { chatName, grouped, marksUnansweredCalls, PICTURE_PLACEHOLDER } from './wording.ts'
+import { chatName, grouped, marksUnansweredCalls } from './wording.ts'
 
 export const ConversionReport = ({ summary }: { summary: ConversionSummary }) => (
   <Card as="section" aria-label="What comes across">
@@ -36,7 +36,7 @@ function paragraphsOf(summary: ConversionSummary): string[] {
 
 const picturesText = ({ placeholders, inWindow, omitted, captured, unknown }: ConversionSummary['pictures']) =>
   [
-    `Without pictures: ${countedLarge(placeholders, 'picture is', 'pictures are')} shown as ${PICTURE_PLACEHOLDER}, ${grouped(inWindow)} of them in what your companion currently has in mind.`,
+    `Without pictures: ${countedLarge(placeholders, 'picture is', 'pictures are')} shown as "${PICTURE_PLACEHOLDER}", ${grouped(inWindow)} of them in what your companion currently has in mind.`,
     omitted > 0 && `${grouped(omitted)} weren't in this backup (pictures were switched off).`,
     captured > 0 && `${grouped(captured)} are in the backup but can't go into a local chat.`,
     unknown > 0 && `${grouped(unknown)} have no record of whether they were kept.`,

@@ -1,8 +1,11 @@
 import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
-import type { ContextCoverage, ConversionSummary, RecoveryMapping } from '../../../bridge/records/recovery.ts'
+import {
+  type ContextCoverage,
+  type ConversionSummary,
+  PICTURE_PLACEHOLDER,
+  type RecoveryMapping,
+} from '../../../bridge/records/recovery.ts'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
-
-export const PICTURE_PLACEHOLDER = '"[Picture not carried into this chat]"'
 
 const COVERAGE: Record<ContextCoverage, string> = {
   'translated-native':
@@ -28,7 +31,7 @@ export function compromises(summary: ConversionSummary): string[] {
   const titles = excludedChats.map(chat => chat.title).join('; ')
   return [
     pictures.placeholders > 0 &&
-      `${countedLarge(pictures.placeholders, 'picture is', 'pictures are')} replaced with ${PICTURE_PLACEHOLDER}${inMind}. Your companion won't be able to see them.`,
+      `${countedLarge(pictures.placeholders, 'picture is', 'pictures are')} replaced with "${PICTURE_PLACEHOLDER}"${inMind}. Your companion won't be able to see them.`,
     marksUnansweredCalls(summary) &&
       `${countedLarge(unansweredCalls, 'tool call', 'tool calls')} in older messages never got a result in Cloud; each gets a note saying the outcome is unknown.`,
     closed > 0 &&

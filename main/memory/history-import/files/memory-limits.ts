@@ -1,13 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-
-export interface MemoryLimits {
-  maxFileCharacters: number
-  /** How many levels of folders the memory may have. */
-  maxDepth: number
-}
-
-export const DEFAULT_LIMITS: MemoryLimits = { maxFileCharacters: 20_000, maxDepth: 2 }
+import { DEFAULT_LIMITS, type MemoryLimits, memoryLimits } from '../../../../ground/memory-limits.ts'
 
 /** Kept free in every conversation file for its header. */
 const HEADER_ROOM = 2000
@@ -18,16 +11,10 @@ export const partBudget = ({ maxFileCharacters }: MemoryLimits) => maxFileCharac
 export const MAX_FILE_CHARS = partBudget(DEFAULT_LIMITS)
 
 /** What a memory on this computer allows its files. */
-export function memoryLimits(memoryDir: string | null): MemoryLimits {
+export function limitsOf(memoryDir: string | null): MemoryLimits {
   if (!memoryDir) return DEFAULT_LIMITS
   try {
-    const { maxFileCharacters: size, maxDepth } = JSON.parse(
-      readFileSync(join(memoryDir, '.memfs.config.json'), 'utf8'),
-    )
-    return {
-      maxFileCharacters: typeof size === 'number' && size > 4000 ? size : DEFAULT_LIMITS.maxFileCharacters,
-      maxDepth: typeof maxDepth === 'number' ? maxDepth : DEFAULT_LIMITS.maxDepth,
-    }
+    return memoryLimits(readFileSync(join(memoryDir, '.memfs.config.json'), 'utf8'))
   } catch {
     return DEFAULT_LIMITS
   }

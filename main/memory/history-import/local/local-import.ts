@@ -12,7 +12,7 @@ import { type RenderedHistoryFile, renderAll } from '../files/conversation-files
 import { withSignpost } from '../files/history-indexes.ts'
 import { HISTORY } from '../files/history-text.ts'
 import { type ChosenExport, importRecord, recordPath } from '../files/import-record.ts'
-import { memoryLimits, partBudget } from '../files/memory-limits.ts'
+import { limitsOf, partBudget } from '../files/memory-limits.ts'
 import { staleImportFiles } from '../files/stale-files.ts'
 import { FileChanges } from './file-changes.ts'
 import { localHistoryFiles, rebuildIndexes } from './history-on-disk.ts'
@@ -74,7 +74,7 @@ export async function planLocalImport(
       "This agent's memory has unsaved changes in history/ or MEMORY.md. Let it finish (or save them) and try again.",
     )
   }
-  const limits = memoryLimits(target.memoryDir)
+  const limits = limitsOf(target.memoryDir)
   if (limits.maxDepth < 2) {
     throw new Error(
       "This agent's memory allows only one folder level (.memfs.config.json), so history can't be imported into it.",

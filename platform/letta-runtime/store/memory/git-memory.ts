@@ -4,6 +4,7 @@ import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, rmdir, stat, wr
 import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
 import { onceFree } from '../../../../ground/files-in-use.ts'
+import { memoryLimits } from '../../../../ground/memory-limits.ts'
 import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
 import {
   ChangedMeanwhile,
@@ -25,7 +26,7 @@ import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
 import { memoryPaths, textOf, wordsOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
-import { memoryLimits, missingIndexes, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
+import { missingIndexes, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
 export interface GitMemoryOptions {
   agentId: string

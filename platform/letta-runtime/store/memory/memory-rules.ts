@@ -1,28 +1,9 @@
 import { posix } from 'node:path'
+import type { MemoryLimits } from '../../../../ground/memory-limits.ts'
 import { frontMatter, isIndex } from './memory-files.ts'
 
 // What a memory accepts, so that its files can be found and told apart later. A memory with an index at its root wants a
 // name and a description on every note and an index in every folder; an older one only descriptions.
-
-export interface MemoryLimits {
-  maxFileCharacters: number
-  maxDepth: number
-}
-
-const DEFAULT_LIMITS: MemoryLimits = { maxFileCharacters: 20_000, maxDepth: 2 }
-
-/** From the text of `.memfs.config.json`, when there is one. */
-export function memoryLimits(config: string | null): MemoryLimits {
-  try {
-    const { maxFileCharacters, maxDepth } = JSON.parse(config ?? '{}')
-    return {
-      maxFileCharacters: maxFileCharacters > 4_000 ? maxFileCharacters : DEFAULT_LIMITS.maxFileCharacters,
-      maxDepth: typeof maxDepth === 'number' ? maxDepth : DEFAULT_LIMITS.maxDepth,
-    }
-  } catch {
-    return DEFAULT_LIMITS
-  }
-}
 
 /**
  * `paths`: the files that are already kept; `before`: what the file holds. Gives a sentence for each problem that the change
