@@ -24,7 +24,7 @@ const reason = string('Why, in a few words')
 
 export const noSuchFile = (file: string) => `There is no file ${file} in the memory.`
 
-const look: Tool = {
+export const look: Tool = {
   name: 'Memory',
   description:
     'Looks into your memory: with path one file, with query the lines that speak of it, with neither the list of files. It also reaches past conversations that were imported from other apps, and repositories that are attached to you.',

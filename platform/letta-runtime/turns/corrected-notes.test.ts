@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { Json } from '../protocol/frames.ts'
+import type { Json, Scope } from '../protocol/frames.ts'
 import { TestServer } from '../server.fixture.ts'
 
-test('a chat in which a note was written is told once that somebody has corrected it', async () => {
+test('a chat in which a note was written or found is told once that somebody has corrected it', async () => {
   const client = await (await TestServer.start()).connect()
   const chat = await client.newChat()
   const note = { path: 'people/ana', text: 'Born on 3 March.', description: 'My sister' }
@@ -11,15 +11,19 @@ test('a chat in which a note was written is told once that somebody has correcte
     chat,
     `!call Memory {"path":"people/${'a'.repeat(300)}"}\n!call Memory {"path":"a\\u0000/b"}\n!say Gone.`,
   )
+  const { conversation } = await client.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  const other = await client.open({ ...chat, conversation_id: conversation.id })
+  await client.say(other, 'When was Ana born?')
   const file = { agent_id: chat.agent_id, path: 'people/ana.md' }
   const { content } = await client.request('read_memory_file', file)
   await client.request('write_memory_file', { ...file, content: String(content).replace('3', '5') })
   for (const question of ['When was she born?', 'And where?']) await client.say(chat, question)
-  const said = (await client.history(chat)).filter(({ message_type }: Json) => message_type === 'user_message')
-  expect(said.map(({ content }: Json) => /Changed since.*: (.*?)\./.exec(JSON.stringify(content))?.[1])).toEqual([
-    undefined,
-    undefined,
-    'people/ana',
-    undefined,
-  ])
+  await client.say(other, 'When was Ana born?')
+
+  const told = async (chat: Scope) =>
+    (await client.history(chat))
+      .filter(({ message_type }: Json) => message_type === 'user_message')
+      .map(({ content }: Json) => /Changed since.*: (.*?)\./.exec(JSON.stringify(content))?.[1])
+  expect(await told(chat)).toEqual([undefined, undefined, 'people/ana', undefined])
+  expect(await told(other)).toEqual([undefined, 'people/ana'])
 })

@@ -1,10 +1,10 @@
 // A person corrects their companion's notes, and other chats add to them. A chat in which such a note was read or written
 // still has it as it was, and of a note in a folder the prompt shows no more than the description.
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { writtenAt } from '../store/message-records.ts'
+import { textOf, writtenAt } from '../store/message-records.ts'
 import type { Memory, StoredMessage, UserMessage } from '../store/store.ts'
-import { fileIn, memoryTools } from '../tools/memory.ts'
+import { fileIn, look, memoryTools } from '../tools/memory.ts'
 
 const MOST_NAMED = 10
 
@@ -15,7 +15,9 @@ export function tellingOfNotes(message: UserMessage, before: StoredMessage[], me
   const changed = new Set<string>()
   for (const path of new Set(before.flatMap(notesIn))) {
     try {
-      const file = fileIn({ path }, { memory })
+      // Most are named as they are, which is quickly seen.
+      const isExact = path.endsWith('.md') && existsSync(join(memory.folder, path))
+      const file = isExact ? path : fileIn({ path }, { memory })
       if (file.includes('/') && statSync(join(memory.folder, file)).mtimeMs > writtenAt(last)) changed.add(file)
     } catch {
       // It's gone, or a model made up a path that no disk takes.
@@ -29,8 +31,13 @@ export function tellingOfNotes(message: UserMessage, before: StoredMessage[], me
   return { ...message, content: [...parts, { type: 'text', text }] }
 }
 
-/** What its calls name. */
+/** A line that a search found in a note. Imported conversations stay as they are. */
+const HIT = /^(?!history\/)(\S.*?\.md):\d+: /gm
+
+/** What its calls name, or what a search has found. */
 function notesIn(message: StoredMessage): string[] {
+  if (message.role === 'toolResult' && message.toolName === look.name)
+    return [...textOf(message.content).matchAll(HIT)].map(([, path]) => path!)
   if (message.role !== 'assistant') return []
   return message.content.flatMap(part => {
     const isNote = part.type === 'toolCall' && memoryTools.some(({ name }) => name === part.name)
