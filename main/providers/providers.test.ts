@@ -53,7 +53,7 @@ test('a model server is connected, its models come when they can be used, and on
   await expect(providers.disconnectProvider({ providerId: SERVER })).rejects.toThrow('isn’t connected')
 })
 
-test("an update keeps what isn't typed again, and takes no key to another address", async () => {
+test('an update keeps the stored key, and takes none to another address', async () => {
   const { providers, models } = await providersFixture()
   const [company, other] = [await modelServer({ key: 'right' }), await modelServer({ key: 'right' })]
   const update = (fields: Record<string, string>) => providers.connectProvider({ providerId: 'openai', fields })
@@ -63,10 +63,11 @@ test("an update keeps what isn't typed again, and takes no key to another addres
   await update({ apiKey: 'right', baseUrl: company.baseUrl })
   await update({ apiKey: '', baseUrl: company.baseUrl })
   await eventually(async () => expect(await usable()).toContain('openai/small'))
-  await expect(update({ apiKey: 'wrong', baseUrl: '' })).rejects.toThrow('refused that key')
-  expect(await address()).toBe(company.baseUrl)
-
-  await expect(update({ apiKey: '', baseUrl: other.baseUrl })).rejects.toThrow('Enter the key for the new one.')
+  await expect(update({ apiKey: 'wrong', baseUrl: company.baseUrl })).rejects.toThrow('refused that key')
+  // Without an address it would be the vendor's own.
+  for (const baseUrl of [other.baseUrl, '']) {
+    await expect(update({ apiKey: '', baseUrl })).rejects.toThrow('Enter the key for the new one.')
+  }
   expect(await address()).toBe(company.baseUrl)
 })
 

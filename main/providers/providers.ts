@@ -62,13 +62,7 @@ export class Providers {
     const { control, settings } = this.#live
     const generation = control.controlGeneration()
     const typed = Object.entries(fields).map(([key, value]) => [key, value.trim()] as const)
-    const given: Record<string, string> = Object.fromEntries(typed.filter(([, value]) => value !== ''))
-    if (!given.baseUrl) {
-      // A new key belongs to the stored address, not to the vendor's.
-      const entry = (await this.#ask('list_connect_providers')).find(({ id }) => id === providerId)
-      const address = entry && connectedOf(entry)[0]?.base_url
-      if (address) given.baseUrl = address
-    }
+    const given = Object.fromEntries(typed.filter(([, value]) => value !== ''))
     const isHere = this.#backend() === 'local'
     const check = isHere ? await this.#checks.checkProvider(providerId, given) : 'unchecked'
     if (check === 'rejected') throw new Error(rejectedMessage(await this.#nameOf(providerId)))

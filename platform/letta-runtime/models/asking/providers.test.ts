@@ -321,7 +321,7 @@ test('a key that may not read OpenAI’s reasoning gets its answers without it',
 })
 
 test('a model without tools and pictures is asked without them from its first refusal on', async () => {
-  const { client, chatWith, chats } = await connected(OTHER, '/v1', {
+  const { client, chatWith, chats, url } = await connected(OTHER, '/v1', {
     '/models': listOf('gemma'),
     '/chat/completions'({ body, text }) {
       if (body.tools || text.includes('tool_call'))
@@ -341,7 +341,7 @@ test('a model without tools and pictures is asked without them from its first re
   await client.say(await chatWith('gemma'), [PICTURE])
   expect(chats()).toHaveLength(4)
   // The person has updated the server, and connects it once more.
-  await client.request('connect_provider', { provider_id: OTHER, fields: {} })
+  await client.request('connect_provider', { provider_id: OTHER, fields: { baseUrl: `${url}/v1` } })
   await client.say(await chatWith('gemma'), 'And now?')
   expect(chats()[4]!.body.tools).toBeDefined()
 })

@@ -104,12 +104,12 @@ export class Connections {
     await this.refresh()
     const stored = this.all.find(saved => saved.providerId === providerId)
     const given = (key: string) => (typeof fields[key] === 'string' ? fields[key].trim() : '')
-    // What is left empty stays as it is stored.
-    const baseUrl = given('baseUrl').replace(AT_ITS_END, '') || (stored?.baseUrl ?? '')
+    // Without one it is the provider's own: an update names the stored address again.
+    const baseUrl = given('baseUrl').replace(AT_ITS_END, '')
     if (baseUrl !== '' && !/^https?:\/\/\S+$/i.test(baseUrl))
       throw new Error('The server address must begin with http:// or https://.')
     const hasMoved = stored && (baseUrl || provider.baseUrl) !== (stored.baseUrl ?? provider.baseUrl)
-    // A key goes to the address that it was given for, and nowhere else.
+    // A key that is left empty stays as it is stored, but goes only to the address that it was given for.
     const apiKey = given('apiKey') || (hasMoved ? '' : (stored?.apiKey ?? ''))
     // It can't even be sent. Vendors show keys shortened by "…", and some programs turn quotes into “these”.
     if (/[^ -~]/.test(apiKey)) throw new Error(NO_KEY)
