@@ -18,7 +18,9 @@ test.each([
 test('what was told in other words is shown all the same', async () => {
   const answer = await answerTo('What is my name?', 'Nothing speaks of that.', 'facts.md:5: - I’m Sarah')
   expect(answer).toBe('Nothing in my memory has these words. You told me: “I’m Sarah”.')
-  expect(await answerTo('What’s in your memory?', 'Nothing speaks of that.')).toContain('What do you know about me?')
+  for (const question of ['What’s in your memory?', 'What else do you remember?'])
+    expect(await answerTo(question, 'Nothing speaks of that.')).toContain('What do you know about me?')
+  expect(await answerTo('What can you tell me about Ana?', 'facts.md:5: - Ana sings')).toContain('Ana sings')
 })
 
 test('in a group it is asked by its name', async () => {

@@ -65,7 +65,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
 const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
-const ABOUT_ITSELF = /^(?:who|what|why|how)(?: are you\b|\W*$)|^what can you\b|\bhelp\b|\bmodels?\b/i
+const ABOUT_ITSELF = /^(?:who|what|why|how)(?: are you\b|\W*$)|^what can you do\b|\bhelp\b|\bmodels?\b/i
 const FACTS = 'facts.md'
 const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in their own words\n---\n\n'
 
@@ -138,7 +138,7 @@ function listed(files: ToolResultMessage): string {
 }
 
 /** "What is my name?" and "What’s in your memory?", but neither "How do I cook rice?" nor "What should I wear?" */
-const ABOUT_THEM = /^(?!how do\b)(?!.*\b(?:can|could|should|would)\b).*\b(?:i|my|we|our|memory)\b/i
+const ABOUT_THEM = /^(?!how do\b)(?!.*\b(?:can|could|should|would)\b).*\b(?:i|my|we|our|memory|remember(?:ed)?)\b/i
 
 /** "I’m Sarah" tells a name without that word: when it finds nothing about the person, it shows all that it has. */
 function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown: boolean): Generator<ModelEvent> {
