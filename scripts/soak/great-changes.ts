@@ -102,6 +102,7 @@ async function prepareCopy(household: Household, { id, name }: Companion): Promi
     const backup = await backUp(household, id)
     if (whyNoChats(backup)) throw new Error(whyNoChats(backup))
     const plan = await ask.previewBackupRestore(id, backup.id)
+    if (plan.contextCoverage !== 'native-all-conversations') throw new Error('The copy would go to an account.')
     const { receiptId, error } = await ask.restoreBackupCopy(plan.token)
     if (!receiptId) throw new Error(error)
     const { token } = await ask.previewRecoveryHandover(receiptId)
