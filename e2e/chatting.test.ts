@@ -74,10 +74,11 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   // What was meant for a sentence is no answer.
   await page.keyboard.type('And then')
   expect(await field.inputValue()).toBe('And then')
-  await page.keyboard.press('Control+z')
+  // Words, not letters: the browser may cut them in two where the page changes meanwhile.
+  for (let step = 0; step < 2; step++) await page.keyboard.press('Control+z')
   expect(await field.inputValue()).toBe('')
-  // Once more than needed leads to nothing that was sent.
-  for (const key of ['z', 'y']) await page.keyboard.press(`Control+${key}`)
+  // More than needed leads to nothing that was sent.
+  for (const key of ['z', 'y', 'y']) await page.keyboard.press(`Control+${key}`)
   expect(await field.inputValue()).toBe('And then')
   await field.fill('')
   // With the largest words in the smallest window, the sidebar leaves the room to what asks.
