@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Json, Scope } from '../protocol/frames.ts'
-import { TestServer } from '../server.fixture.ts'
+import type { Json, Scope } from '../../protocol/frames.ts'
+import { TestServer } from '../../server.fixture.ts'
 
 test('a chat in which a note was written or found is told once that somebody has corrected it', async () => {
   const client = await (await TestServer.start()).connect()

@@ -2,9 +2,9 @@
 // still has it as it was, and of a note in a folder the prompt shows no more than the description.
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { textOf, writtenAt } from '../store/message-records.ts'
-import type { Memory, StoredMessage, UserMessage } from '../store/store.ts'
-import { fileIn, look, memoryTools } from '../tools/memory.ts'
+import { textOf, writtenAt } from '../../store/message-records.ts'
+import type { Memory, StoredMessage, UserMessage } from '../../store/store.ts'
+import { fileIn, look, memoryTools } from '../../tools/memory.ts'
 
 const MOST_NAMED = 10
 
