@@ -40,6 +40,7 @@ export class Runtime {
   readonly openTurns: OpenTurns
   private readonly told: StateFile<string[]>
   private readonly toolsets: StateFile<Record<string, string>>
+  private readonly folders: StateFile<Record<string, string>>
   readonly reflections: Reflections
 
   /** `place` tells the stores of one home apart. */
@@ -85,6 +86,7 @@ export class Runtime {
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
     this.told = file('told.json', [])
     this.toolsets = file('toolsets.json', {})
+    this.folders = file('working-folders.json', {})
     this.reflections = new Reflections(file('reflection.json', {}), file('unread.json', {}))
   }
 
@@ -94,6 +96,16 @@ export class Runtime {
     this.told.change(told => void told.push(what))
     return true
   }
+
+  /** A schedule or a bot works there too, also when the runtime was restarted since. */
+  setFolder(scope: Scope, folder: string): void {
+    if (folder === this.folderOf(scope)) return
+    this.folders.change(chosen => {
+      chosen[scopeKey(scope)] = folder
+    })
+  }
+
+  folderOf = (scope: Scope) => this.folders.read()[scopeKey(scope)] ?? this.defaultCwd
 
   setToolset(scope: Scope, id: string): void {
     this.toolsets.change(chosen => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -137,6 +137,21 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
     ])
   },
 )
+
+test('after a restart, too, a schedule works in the folder of its chat', async () => {
+  const server = await TestServer.start()
+  const cwd = join(server.home, 'cabin')
+  mkdirSync(cwd)
+  writeFileSync(join(cwd, 'offer.md'), '')
+  const chat = await (await server.connect()).newChat({ cwd })
+  await server.end()
+
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  const prompt = '!call LS {}\n!say $result'
+  await next.request('cron_add', { ...chat, prompt, recurring: false, scheduled_for: new Date().toISOString() })
+  const answers = async () => JSON.stringify(await next.history(chat))
+  await expect.poll(answers, { timeout: 10_000 }).toContain('offer.md')
+})
 
 /** One schedule, every day at nine if nothing else is said, on a clock that the test sets. */
 async function morningSchedule(now: string, fields: object = {}) {

@@ -45,7 +45,7 @@ export const sessionRequests: Handlers = {
       connection.send({ type: 'stream_delta', runtime: scope, delta })
     if (!observes) {
       loop.clientTools.offer(connection, [])
-      if (typeof frame.cwd === 'string') loop.cwd = frame.cwd || null
+      if (typeof frame.cwd === 'string') runtime.setFolder(scope, frame.cwd || runtime.defaultCwd)
       const { model, reasoning_effort, allowed_tools } = fieldsOf(frame.execution_settings)
       const mode = isMode(frame.mode) ? frame.mode : undefined
       if (Array.isArray(allowed_tools)) loop.limits.set(connection, { allowedTools: new Set(allowed_tools), mode })
@@ -191,7 +191,7 @@ async function modelOf({ store }: Runtime, scope: Scope): Promise<string> {
 async function deviceStatus({ runtime, chats, connection }: Call, scope: Scope) {
   const loop = chats.loop(scope)
   const memory = runtime.store.memory(scope.agent_id).folder
-  const cwd = loop.cwd ?? runtime.defaultCwd
+  const cwd = runtime.folderOf(scope)
   const commands = await commandsFor(runtime, scope.agent_id)
   const toolset = runtime.toolsetOf(scope)
   return {

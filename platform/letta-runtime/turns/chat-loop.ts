@@ -44,7 +44,6 @@ const HELPERS_AT_ONCE = 4
 
 export class ChatLoop {
   readonly scope: Scope
-  cwd: string | null = null
   /** Those of the latest session on each socket. */
   readonly limits = new WeakMap<Connection, Limits>()
   readonly approvals: Approvals

@@ -87,7 +87,7 @@ export async function newExchange(
   const reach = () => ({
     agentId: agent.id,
     memory: store.memory(agent.id),
-    cwd: loop.cwd ?? runtime.defaultCwd,
+    cwd: runtime.folderOf(loop.scope),
     stateFolder: runtime.stateFolder,
     onlyConversation: place.guest?.known === false ? loop.scope.conversation_id : undefined,
     onlyRoom: room,
@@ -128,7 +128,7 @@ export async function newExchange(
   const prompt = async () => {
     told = await notesToTell(store.memory(agent.id)).catch(() => new Map())
     const window = windowOf(runtime, agent, conversation)
-    const surroundings = { cwd: loop.cwd ?? runtime.defaultCwd, isHelper: !own }
+    const surroundings = { cwd: runtime.folderOf(loop.scope), isHelper: !own }
     if (place.guest?.known === false) return strangersPrompt(store, agent, conversation, window, surroundings)
     return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, surroundings)
   }
