@@ -21,6 +21,9 @@ interface Delivery {
   name: string
 }
 
+/** What the person wrote. */
+export const withoutDelivery = (prompt: string) => (readDelivery(prompt)?.before ?? prompt).trimEnd()
+
 export function readDelivery(prompt: string): Delivery | undefined {
   const found = LAST_LINE.exec(prompt)
   if (!found) return undefined

@@ -3,7 +3,6 @@ import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
 import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
 import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
 import type { Live } from '../../live/live.ts'
@@ -71,8 +70,7 @@ type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'use
 const isSpoken = (row: ChatRow): row is SpokenRow =>
   ((row.kind === 'user' && row.source !== 'controller') || row.kind === 'assistant') &&
   row.text.trim() !== '' &&
-  !RUNTIMES_OWN.test(row.text) &&
-  !row.text.includes(MAY_STAY_QUIET)
+  !RUNTIMES_OWN.test(row.text)
 
 /** A helper's report, a skill, an alert; or the remark that no answer came. */
 const RUNTIMES_OWN = /^\s*(?:<(?:task-notification|skill_content|system-\w+)(?![\w-])|\*\([^)]*\)\*\s*$)/

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MessageRecord } from '#letta-client'
+import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
 import { mergeHistory, projectHistory } from './chat-rows.ts'
 
 const date = '2026-01-02T03:04:05+00:00'
@@ -52,6 +53,14 @@ test("the runtime's reminders are no part of a message", () => {
   const reminder = '<system-reminder>Two\nlines</system-reminder>\n\n'
   expect(project(said('a', `${reminder} Hello ${reminder}you `), said('b', reminder))).toMatchObject([
     { text: 'Hello you' },
+  ])
+})
+
+test('what a schedule adds to the words of its person is none of theirs', () => {
+  const delivery = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageChannel tool.'
+  expect(project(said('a', `What is on today?${delivery}`), said('b', `${MAY_STAY_QUIET}${delivery}`))).toEqual([
+    { kind: 'user', key: expect.any(String), text: 'What is on today?', date },
+    expect.objectContaining({ text: MAY_STAY_QUIET, source: 'controller' }),
   ])
 })
 

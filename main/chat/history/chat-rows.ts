@@ -4,6 +4,7 @@ import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import { wholeCall } from '../../../bridge/chat/whole-call.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
+import { withoutDelivery } from '../../../ground/schedule-message.ts'
 import { withoutReminders } from '../../../ground/system-reminders.ts'
 import { isAutomaticNote } from './automatic-notes.ts'
 
@@ -18,7 +19,7 @@ export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string
     return shown
   }
   const date = row.uuid === undefined ? undefined : dates?.get(row.uuid)
-  const text = row.kind === 'user' ? withoutReminders(row.text).trim() : row.text
+  const text = row.kind === 'user' ? withoutDelivery(withoutReminders(row.text)).trim() : row.text
   return {
     kind: row.kind,
     key: row.key,

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { messageWords, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import { withoutDelivery } from '../../../ground/schedule-message.ts'
 import { withoutReminders } from '../../../ground/system-reminders.ts'
 import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
@@ -55,7 +56,7 @@ function resultOf(hit: Hit, agentId: string): MessageSearchResult {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
     role: String(type ?? '').replace(/_message$/, ''),
-    text: type === 'user_message' ? messageWords(text) : withChannelWords(text),
+    text: type === 'user_message' ? messageWords(withoutDelivery(text)) : withChannelWords(text),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
 }

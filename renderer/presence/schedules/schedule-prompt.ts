@@ -1,5 +1,5 @@
 // What a schedule says to its companion: a heartbeat's nudge, and the last line that asks for an answer through a bot.
-import { INSTRUCTIONS, MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-message.ts'
+import { INSTRUCTIONS, MAY_STAY_QUIET, readDelivery, withoutDelivery } from '../../../ground/schedule-message.ts'
 
 export const HEARTBEAT_NAME = 'Heartbeat'
 
@@ -21,7 +21,7 @@ export const channelDisplayName = (id: string) => (id === 'telegram' ? 'Telegram
 
 /** A prompt never has two trailers: the new one takes the place of the old. */
 export function withDelivery(prompt: string, delivery: ScheduleDelivery): string {
-  const bare = (readDelivery(prompt)?.before ?? prompt).trimEnd()
+  const bare = withoutDelivery(prompt)
   if (delivery.kind === 'chat') return bare
   const { channelId } = delivery
   // The trailer is one line.
