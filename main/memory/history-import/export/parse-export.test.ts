@@ -133,7 +133,7 @@ test('letters that were written beside the conversation come along, and long tex
   const answer = [
     { type: 'text', text: 'Here:' },
     use('artifacts', { command: 'create', type: 'text/markdown', content: 'Dear Leo' }),
-    use('create_file', { path: '/out/a.html', file_text: '<b>Leo</b>' }),
+    use('create_file', { path: '/documents/a.html', file_text: '<b>Leo</b>' }),
     use('web_search', { query: 'Leo' }),
   ]
   const messages = [

@@ -1,6 +1,6 @@
 import { fieldsOf, listOf, textOf } from '../../../../ground/is-record.ts'
 
-const PROSE = /markdown|document|\.(?:md|txt)$/i
+const PROSE = /markdown|^document$|\.(?:md|txt)$/i
 
 /**
  * What an assistant wrote with such a call into a panel beside the conversation, as a letter or a plan; of a later change,
