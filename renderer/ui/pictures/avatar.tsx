@@ -6,9 +6,11 @@ export function initialColour(name: string): string {
   return PALETTE[hash % PALETTE.length]!
 }
 
+const characters = new Intl.Segmenter()
+
 export function initialOf(name: string): string {
-  const [first] = name.trim()
-  return first?.toUpperCase() ?? '?'
+  const [first] = characters.segment(name.trim())
+  return first?.segment.toUpperCase() ?? '?'
 }
 
 interface AvatarProps {
