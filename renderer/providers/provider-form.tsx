@@ -22,7 +22,7 @@ export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
   const stored = provider.connections[0]
   const [typed, setTyped] = useState<Record<string, string>>({ baseUrl: stored?.baseUrl ?? '' })
   const fields = authMethods.find(({ id }) => id === methodId)?.fields ?? provider.fields
-  /** What is left empty stays as it is stored; a secret is stored, and never comes back here. */
+  /** A stored secret never comes back here, and stays when it is left empty. An emptied address doesn't. */
   const isKept = (secret: boolean) => secret && stored?.authType === 'api'
   const complete = fields.every(({ key, required, secret }) => !required || typed[key]?.trim() || isKept(secret))
 
