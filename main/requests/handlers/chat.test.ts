@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { dialog } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -27,9 +27,17 @@ test('a chat is exported to the file that the person chooses, under a name that 
   expect(await suggestedFor(`${'x'.repeat(79)}🎈`)).toMatchObject({ defaultPath: `${'x'.repeat(79)}.md` })
 
   const filePath = join(folder, 'chat.md')
+  writeFileSync(filePath, 'Saved earlier')
+  // Shows whether that file itself was written into, which a full disk would leave empty.
+  linkSync(filePath, join(folder, 'same file'))
   chooseFile.mockResolvedValueOnce({ canceled: false, filePath })
   expect(await exportConversation(chatId)).toBe(filePath)
   expect(readFileSync(filePath, 'utf8')).toMatch(/^# x+/)
-  chooseFile.mockResolvedValueOnce({ canceled: false, filePath: folder })
-  await expect(exportConversation(chatId)).rejects.toThrow(`The chat couldn't be saved as ${folder}.`)
+  expect(readFileSync(join(folder, 'same file'), 'utf8')).toBe('Saved earlier')
+  const taken = join(folder, 'taken')
+  mkdirSync(taken)
+  const names = readdirSync(folder)
+  chooseFile.mockResolvedValueOnce({ canceled: false, filePath: taken })
+  await expect(exportConversation(chatId)).rejects.toThrow(`The chat couldn't be saved as ${taken}.`)
+  expect(readdirSync(folder)).toEqual(names)
 })

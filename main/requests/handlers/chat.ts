@@ -1,7 +1,10 @@
-import { writeFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { chatRequests } from '../../../bridge/requests/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
+import { renamePatiently } from '../../../ground/files-in-use.ts'
 import { setConversationContextWindow } from '../../chat/context-window.ts'
 import { conversationMarkdown } from '../../chat/history/chat-export.ts'
 import { searchMessages } from '../../chat/history/message-search.ts'
@@ -36,12 +39,25 @@ export const chatHandlers = (services: Services) =>
         filters: [{ name: 'Markdown', extensions: ['md'] }],
       })
       if (!path) return path
-      await writeFile(path, markdown).catch(cause => {
+      await saveWhole(path, markdown).catch(cause => {
         throw new Error(`The chat couldn't be saved as ${path}. Choose another folder, or make room there.`, { cause })
       })
       return path
     },
   }) satisfies Handlers<typeof chatRequests>
+
+/** An earlier file there may hold what the chat has summarised since, so it stays until the new one is written. */
+async function saveWhole(path: string, text: string): Promise<void> {
+  // Not named after the file, whose name may be as long as names can be.
+  const temporary = join(dirname(path), `${randomUUID()}.tmp`)
+  try {
+    await writeFile(temporary, text)
+    await renamePatiently(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
 
 /** A title without what no file system takes. */
 const fileName = (title: string) => cutText(title.replace(/[\\/:*?"<>|]+/g, '-'), 80) || 'chat'
