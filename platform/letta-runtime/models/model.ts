@@ -82,6 +82,8 @@ export interface Limits {
   readonly cutsInSilence: boolean
   /** What it thought before an earlier answer takes no room: its template leaves that out. */
   readonly dropsThoughts: boolean
+  /** As most of those do that run at home. */
+  readonly takesDigitsSingly: boolean
   /** What the person can do when it is too small, as the end of a sentence. */
   readonly remedy: string
 }

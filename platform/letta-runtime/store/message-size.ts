@@ -1,15 +1,19 @@
 // How much of a model's context messages take, and how much of a long chat is worth reading for it.
 import type { AssistantMessage, StoredMessage } from './store.ts'
 
+/** What a digit counts, in bytes: many models take each by itself, so a table or a log is far more than it looks. */
+const DIGIT = 4
+/** The same where up to three are one token. */
+export const DIGIT_OF_LARGE_MODELS = 2
+
 /** A rough count: four bytes are about one token, in scripts other than the Latin one too, and each digit is one. */
 export const estimateTokens = (text: string) => Math.ceil(bytesOf(text) / 4)
 
-/** A digit counts as four: many models take each by itself, so a table or a log is far more than it looks. */
-function bytesOf(text: string): number {
+function bytesOf(text: string, digit = DIGIT): number {
   let bytes = Buffer.byteLength(text)
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
-    if (code >= 0x30 && code <= 0x39) bytes += 3
+    if (code >= 0x30 && code <= 0x39) bytes += digit - 1
   }
   return bytes
 }
@@ -18,16 +22,16 @@ function bytesOf(text: string): number {
 const MARKS = { assistant: 20, toolResult: 40, user: 160 }
 
 /** As the sum of its messages: a chat that was read up to a size is known by having that size. */
-export function estimateMessages(messages: StoredMessage[]): number {
+export function estimateMessages(messages: StoredMessage[], digit = DIGIT): number {
   let tokens = 0
   for (const message of messages) {
     let bytes = MARKS[message.role]
-    if (typeof message.content === 'string') bytes += bytesOf(message.content)
+    if (typeof message.content === 'string') bytes += bytesOf(message.content, digit)
     else {
       for (const part of message.content) {
-        if (part.type === 'text') bytes += bytesOf(part.text)
-        else if (part.type === 'thinking') bytes += bytesOf(part.thinking)
-        else if (part.type === 'toolCall') bytes += bytesOf(part.name + JSON.stringify(part.arguments))
+        if (part.type === 'text') bytes += bytesOf(part.text, digit)
+        else if (part.type === 'thinking') bytes += bytesOf(part.thinking, digit)
+        else if (part.type === 'toolCall') bytes += bytesOf(part.name + JSON.stringify(part.arguments), digit)
         else bytes += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
       }
     }

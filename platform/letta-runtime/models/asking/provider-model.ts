@@ -41,6 +41,7 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
         return list.runByOllama.has(name)
       },
       dropsThoughts: isHome,
+      takesDigitsSingly: isHome,
       get remedy() {
         const raise = list.server ? WHERE_TO_RAISE[list.server] : 'raise the context size in the server’s settings'
         return endpoint.vendor ? 'choose a larger model' : `${raise}, or choose a larger model`

@@ -278,6 +278,18 @@ test('a table leaves the question in Ollama’s sight, though the model takes ea
   expect(Math.max(...chats().map(counted))).toBeLessThan(size)
 })
 
+test('a table that a large model takes, with several digits in a token, reaches it whole', async () => {
+  const counted = ({ text }: Asked) => Math.ceil(text.replace(/\d{1,3}/g, '1234').length / 4)
+  const { client, chatWith, chats } = await connected('openai-compatible', 'https://models.example/v1', {
+    '/v1/models': listOf({ id: 'large', context_length: 32_768 }),
+    '/chat/completions': answer,
+  })
+  const chat = await chatWith('large')
+  const bookings = Array.from({ length: 2_400 }, (_, index) => `2026-03-12;-${1_000 + index}.50`)
+  expect(textOf(await client.say(chat, `${bookings.join('\n')}\nAdd it up`))).toBe('Noted.')
+  expect(counted(chats()[0]!)).toBeLessThan(32_768 * 0.8)
+})
+
 test('a file whose pages didn’t fit into the model together isn’t overwritten by it', async () => {
   const pages = [0, 1, 2, 3].map(index =>
     chatCall(`call_${index}`, 'Read', { file_path: 'a.txt', offset: index * 100 + 1, limit: 100 }, { index }),

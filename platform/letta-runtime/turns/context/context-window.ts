@@ -1,6 +1,12 @@
 // How much of a chat its model reads, and what happens when that is nearly full.
 import { type Model, ModelFailure, type TooLong, type ToolDescription } from '../../models/model.ts'
-import { estimateMessages, estimateTokens, withoutSpentThoughts, withoutThoughts } from '../../store/message-size.ts'
+import {
+  DIGIT_OF_LARGE_MODELS,
+  estimateMessages,
+  estimateTokens,
+  withoutSpentThoughts,
+  withoutThoughts,
+} from '../../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../../store/store.ts'
 import { LATEST } from '../closing-off.ts'
 import type { Exchange } from '../exchange.ts'
@@ -158,7 +164,14 @@ export class ContextRoom {
     if (limits.cutsInSilence) return Math.min(this.ceiling, usable - this.fixed)
     if (this.ceiling < Infinity) return this.ceiling
     // Whether little room is too little, a model that refuses knows better than our count.
-    return Math.max(usable - this.fixed, usable / 2)
+    return Math.max(usable - this.fixed, usable / 2) * this.surplus
+  }
+
+  /** How many times too high our count of the messages is for a model that takes several digits as one token. */
+  private get surplus(): number {
+    const { messages } = this
+    if (this.exchange.model.limits?.takesDigitsSingly) return 1
+    return estimateMessages(messages) / estimateMessages(messages, DIGIT_OF_LARGE_MODELS)
   }
 
   private get messages(): StoredMessage[] {
@@ -187,10 +200,10 @@ export class ContextRoom {
   /** In tokens, as the model last counted them, and a guess for what came after. */
   private get taken(): number {
     const { messages, lastCount } = this
-    if (!lastCount) return estimateMessages(messages) + (this.isUncounted ? this.fixed : 0)
+    if (!lastCount) return estimateMessages(messages) / this.surplus + (this.isUncounted ? this.fixed : 0)
     // Instructions and tools may be others by now.
     const { read, fixed, index } = lastCount
-    return read + (this.fixed - fixed) * this.rate + estimateMessages(messages.slice(index))
+    return read + (this.fixed - fixed) * this.rate + estimateMessages(messages.slice(index)) / this.surplus
   }
 
   /** Whether this model has answered, and its server doesn't say how much it had read. */
@@ -255,7 +268,7 @@ export class ContextRoom {
     const { store, chat, signal } = exchange
     const { limits } = exchange.model
     if (Date.now() < this.pause.until) return false
-    const room = Math.max(LEAST_ROOM, Math.min(this.room, (size * FULL) / this.rate - this.fixed))
+    const room = Math.max(LEAST_ROOM, Math.min(this.room, ((size * FULL) / this.rate - this.fixed) * this.surplus))
     let isLoading = false
     const loads = () => {
       if (!isLoading) tellLoading(exchange)
