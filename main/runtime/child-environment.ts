@@ -22,10 +22,15 @@ export const LAUNCH_HOOKS = [
 /** Lead the runtime to another state than that of its home. */
 export const STATE_REDIRECTS = ['LETTA_CONFIG_DIR', 'LETTA_SECRETS_SERVICE_NAME']
 
+/** The application's own, which no program that runs others' code needs. */
+const OWN_SECRETS = ['LETTA_API_KEY', 'LETTA_SERVER_TOKEN', 'LETTA_APP_SERVER_TOKEN', 'TALLOWMERE_GIF_API_KEY']
+
 /** A copy of the environment without the named variables, whatever the case of their letters. */
 export function withoutVariables(env: NodeJS.ProcessEnv, names: readonly string[]): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(env).filter(([name]) => !names.includes(name.toUpperCase())))
 }
+
+export const withoutOwnSecrets = (env: NodeJS.ProcessEnv) => withoutVariables(env, OWN_SECRETS)
 
 export const withoutGitRedirects = (env: NodeJS.ProcessEnv = process.env) => withoutVariables(env, GIT_REDIRECTS)
 

@@ -12,7 +12,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { endProcessTree } from '../../../ground/process-tree.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { withoutVariables } from '../../runtime/child-environment.ts'
+import { withoutOwnSecrets } from '../../runtime/child-environment.ts'
 import type { Clock } from '../../system/clock.ts'
 import { settledWithin } from '../../system/settled-within.ts'
 import { sha256 } from '../../system/sha256.ts'
@@ -28,8 +28,6 @@ const LONGEST_REASON = 300
 /** Written when npm has finished; holds the package and version that the folder is for. */
 const MARK = '.tallowmere-installed'
 const INTERPRETER_MODE = { ELECTRON_RUN_AS_NODE: '1' }
-/** A package's install scripts are a stranger's code. */
-const OWN_SECRETS = ['LETTA_API_KEY', 'LETTA_SERVER_TOKEN', 'LETTA_APP_SERVER_TOKEN', 'TALLOWMERE_GIF_API_KEY']
 
 interface Install {
   folder: string
@@ -119,7 +117,8 @@ export class PackageInstalls {
     signal.throwIfAborted()
     const options = ['--prefix', folder, '--no-fund', '--no-audit', '--omit=dev', '--loglevel=error']
     const { child, untie } = spawnTied(process.execPath, [npm, 'install', ...options, spec], {
-      env: { ...withoutVariables(this.#environment, OWN_SECRETS), ...INTERPRETER_MODE },
+      // A package's install scripts are a stranger's code.
+      env: { ...withoutOwnSecrets(this.#environment), ...INTERPRETER_MODE },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     const { code, output } = await outcomeOf(child, signal).finally(untie)

@@ -1,11 +1,8 @@
 // Finds the two programs that make pictures. Nothing is remembered: either may be installed or removed at any time.
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { withoutVariables } from '../../runtime/child-environment.ts'
+import { withoutOwnSecrets, withoutVariables } from '../../runtime/child-environment.ts'
 import { CODEX_VERSION, codexTriple, managedCodexBinary } from './codex-release.ts'
-
-/** Both programs run commands on a companion's words. */
-const OWN_SECRETS = ['LETTA_API_KEY', 'LETTA_SERVER_TOKEN', 'LETTA_APP_SERVER_TOKEN', 'TALLOWMERE_GIF_API_KEY']
 
 export const SYSTEM_PACKAGE_FOLDERS = ['/usr/local/lib/node_modules', '/opt/homebrew/lib/node_modules']
 
@@ -30,7 +27,8 @@ export interface CodexProgram {
   version: string | null
 }
 
-const programEnvironment = ({ env }: ImageComputer) => withoutVariables(env, OWN_SECRETS)
+/** Both programs run commands on a companion's words. */
+const programEnvironment = ({ env }: ImageComputer) => withoutOwnSecrets(env)
 const executable = ({ platform }: ImageComputer, name: string) => (platform === 'win32' ? `${name}.exe` : name)
 
 /** The person's own Codex comes first. */
