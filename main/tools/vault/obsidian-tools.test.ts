@@ -55,6 +55,17 @@ test('notes are found by all words in their name or text, and by their time', as
   expect(await use('recent')).toMatch(/^!The Obsidian vault folder isn't set or can't be found\./)
 })
 
+test('where no note has all of a question, those that have most of it are found', async () => {
+  const { use } = vaultWith({
+    'Journal/2 March.md': 'We saw the flat in Elm Street. The rent is 840.',
+    'Boat.md': 'Flat bottom',
+    'Tea.md': 'Green',
+  })
+  expect(await use('search', { query: 'What was the monthly rent of the flat?' })).toBe(
+    'No notes match "What was the monthly rent of the flat?". These have some of it:\n- Journal/2 March.md\n  …We saw the flat in Elm Street. The rent is 840.…\n- Boat.md\n  …Flat bottom…',
+  )
+})
+
 test('a note is found by a name that looks the same', async () => {
   const { use, write, vault } = vaultWith({ 'Cafe\u0301s/Anna’s plan.md': 'Coffee' })
   expect(await use('read', { path: "Cafés/Anna's plan" })).toBe('Coffee')

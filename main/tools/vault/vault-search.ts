@@ -2,7 +2,7 @@
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { onTheClock } from '../../../ground/computers-zone.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
-import { comparable, placeInText } from '../../../ground/search-words.ts'
+import { comparable, matchFor, placeInText } from '../../../ground/search-words.ts'
 import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
 
 const MAX_FILES = 20_000
@@ -16,6 +16,12 @@ interface Note {
   path: string
   mtime: number
   size: number
+}
+
+interface Found {
+  path: string
+  score: number
+  around: string
 }
 
 function orNothing<Result>(read: () => Result): Result | undefined {
@@ -50,22 +56,47 @@ export function searchVault(vault: string, query: string): string {
     .split(/[\s"*:<>?|]+/)
     .filter(Boolean)
   if (words.length === 0) return 'Give some words to search for.'
-  const matches: { path: string; score: number; around: string }[] = []
-  for (const { path, size } of listNotes(vault)) {
-    const text = size > MAX_NOTE_BYTES ? '' : orNothing(() => readFileSync(`${vault}/${path}`, 'utf8'))
-    if (text === undefined) continue
+  const matches: Found[] = []
+  for (const { path, text } of notesWithText(vault)) {
     const [name, plain] = [comparable(path), comparable(text)]
     const scores = words.map(word => (name.includes(word) ? FULL_SCORE : 0) + occurrences(plain, word))
     if (scores.includes(0)) continue
     const found = plain.indexOf(words[0]!)
-    const at = placeInText(text, found)
-    const around = found < 0 ? '' : text.slice(Math.max(0, at - 60), at + 140)
+    const around = found < 0 ? '' : partAt(text, placeInText(text, found))
     matches.push({ path, score: scores.reduce((sum, score) => sum + score), around })
   }
-  if (matches.length === 0) return `No notes match "${query}".`
-  const best = matches.sort((a, b) => b.score - a.score).slice(0, LISTED)
-  return best.map(({ path, around }) => (around ? `- ${path}\n  …${snippetOf(around)}…` : `- ${path}`)).join('\n')
+  if (matches.length > 0) return listed(matches)
+  const closest = closestNotes(vault, query)
+  return `No notes match "${query}".${closest.length > 0 ? ` These have some of it:\n${listed(closest)}` : ''}`
 }
+
+/** A companion often asks with more words than the note has. */
+function closestNotes(vault: string, query: string): Found[] {
+  const match = matchFor(query)
+  const looks = [...notesWithText(vault)].flatMap(({ path, text }) => {
+    const look = match.look(`${path}\n${text}`)
+    if (!look) return []
+    const at = match.placeIn(text)
+    return { path, look, around: at < 0 ? '' : partAt(text, at) }
+  })
+  return looks.map(({ look, ...note }) => ({ ...note, score: match.weigh(look) }))
+}
+
+function* notesWithText(vault: string) {
+  for (const { path, size } of listNotes(vault)) {
+    const text = size > MAX_NOTE_BYTES ? '' : orNothing(() => readFileSync(`${vault}/${path}`, 'utf8'))
+    if (text !== undefined) yield { path, text }
+  }
+}
+
+const partAt = (text: string, at: number) => text.slice(Math.max(0, at - 60), at + 140)
+
+const listed = (notes: Found[]) =>
+  notes
+    .sort((a, b) => b.score - a.score)
+    .slice(0, LISTED)
+    .map(({ path, around }) => (around ? `- ${path}\n  …${snippetOf(around)}…` : `- ${path}`))
+    .join('\n')
 
 /** Its ends may have cut through a character that takes two. */
 const snippetOf = (around: string) => oneLine(around.toWellFormed())
