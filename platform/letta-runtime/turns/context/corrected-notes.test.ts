@@ -27,3 +27,22 @@ test('a chat in which a note was written or found is told once that somebody has
   expect(await told(chat)).toEqual([undefined, undefined, 'people/ana', undefined])
   expect(await told(other)).toEqual([undefined, 'people/ana'])
 })
+
+test('a chat that has read a skill is told that somebody has changed it', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const write = (step: string) =>
+    client.request('write_memory_file', {
+      agent_id: chat.agent_id,
+      path: 'skills/tea/SKILL.md',
+      content: `---\nname: tea\ndescription: How to make tea\n---\n\n${step}\n`,
+    })
+  await write('Warm the pot.')
+  await client.say(chat, '!call Skill {"skill":"tea"}\n!say $result')
+  await write('Warm the cup.')
+  await client.say(chat, 'Make tea')
+  const asked = (await client.history(chat)).findLast(({ message_type }: Json) => message_type === 'user_message')
+  expect(JSON.stringify(asked)).toContain(
+    'Changed since the last message here, by your person or in another chat: skills/tea/SKILL.md.',
+  )
+})

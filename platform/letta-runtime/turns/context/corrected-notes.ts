@@ -40,7 +40,9 @@ function notesIn(message: StoredMessage): string[] {
     return [...textOf(message.content).matchAll(HIT)].map(([, path]) => path!)
   if (message.role !== 'assistant') return []
   return message.content.flatMap(part => {
-    const isNote = part.type === 'toolCall' && memoryTools.some(({ name }) => name === part.name)
+    if (part.type !== 'toolCall') return []
+    if (part.name === 'Skill') return `skills/${part.arguments.skill}/SKILL.md`
+    const isNote = memoryTools.some(({ name }) => name === part.name)
     return isNote && typeof part.arguments.path === 'string' ? part.arguments.path : []
   })
 }
