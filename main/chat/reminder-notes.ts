@@ -1,6 +1,5 @@
 // A reminder's note reaches a companion as the application's own message in its main chat.
 import { randomUUID } from 'node:crypto'
-import { homedir } from 'node:os'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { pause } from '../system/clock.ts'
 import type { MessageRoad } from './message-road.ts'
@@ -13,7 +12,7 @@ const BUSY_WAIT_MS = 15_000
 export async function sendReminderNote(road: MessageRoad, agentId: string, text: string): Promise<void> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     road.fences.assertRecoveryAutomationAdmission(agentId)
-    const input = { agentId, conversationId: mainChatId(agentId), text, otid: randomUUID(), cwd: homedir() }
+    const input = { agentId, conversationId: mainChatId(agentId), text, otid: randomUUID(), cwd: '' }
     try {
       await sendMessage(road, input, 'controller')
       return

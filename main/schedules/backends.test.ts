@@ -1,6 +1,8 @@
 // Schedules, the calendar's tools and reminder notes with the real runtime, on each backend.
 
+import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
@@ -105,7 +107,9 @@ test.each(Object.entries(backends))(
     expect(written().events).toMatchObject([{ title: 'Tea', createdBy: agentId }])
 
     let from = events.length
-    await send(agentId, `!call calendar_delete {"id":"${written().events[0]!.id}"}\n!say Gone.`)
+    const cwd = join(folder, 'project')
+    mkdirSync(join(cwd, 'plans'), { recursive: true })
+    await send(agentId, `!call calendar_delete {"id":"${written().events[0]!.id}"}\n!say Gone.`, { cwd })
     const asked = await event(({ type }) => type === 'approval.requested')
     expect(titles()).toEqual(['Tea'])
     expect(asked).toMatchObject({ request: { title: expect.stringMatching(/^Calendar delete: Tea, /) } })
@@ -115,17 +119,18 @@ test.each(Object.entries(backends))(
     expect(titles()).toEqual([])
 
     from = events.length
-    await sendReminderNote(road, agentId, `${NOTE}\n!pause 1`)
+    // A server of one's own works in its own folders.
+    const isRemote = name === 'remote'
+    await sendReminderNote(road, agentId, `${NOTE}\n${isRemote ? '!pause 1' : '!call LS {}'}`)
     await finished(chatId, from)
+    expect(JSON.stringify(shown(chatId)).includes('plans/')).toBe(!isRemote)
     expect(shown(chatId).filter(row => row.kind === 'user' && row.source === 'controller')).toHaveLength(1)
     expect(live.agentNameFor(chatId)).toBe('Wren')
     expect(await listConversationPreviews(live, agentId, [chatId])).toMatchObject([
       { kind: 'assistant', text: 'Gone.' },
     ])
-    // A server of one's own works in its own folders.
-    const isRemote = name === 'remote'
-    expect(settings.getConversationCwd(chatId)).toBe(isRemote ? null : folder)
-    expect(live.conversations.get(chatId)?.cwd === folder).toBe(!isRemote)
+    expect(settings.getConversationCwd(chatId)).toBe(isRemote ? null : cwd)
+    expect(live.conversations.get(chatId)?.cwd === cwd).toBe(!isRemote)
     expect(settings.getSettings().recentCwds).not.toContain(homedir())
   },
 )
