@@ -28,6 +28,7 @@ test.each([
   [`${LS}\n${READ_A}`, twice],
   [`[TOOL_CALLS][${LS}, ${READ_A}]`, twice],
   ['[TOOL_CALLS]LS[ARGS]{"path": "."}[TOOL_CALLS]Read[ARGS]{"file_path": "a.txt", "limit": 5}', twice],
+  [`[TOOL_REQUEST]\n${LS}\n[END_TOOL_REQUEST]\n[TOOL_REQUEST]${READ_A}`, twice],
   ['<function=LS>{"path": "."}</function><function=Read>{"file_path": "a.txt", "limit": 5}', twice],
   ['[LS(path="."), Read(file_path="a.txt", limit=5)]', twice],
   ['<|tool_call_start|>[LS(path=".")]<|tool_call_end|>', there],

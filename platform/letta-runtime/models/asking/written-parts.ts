@@ -15,6 +15,7 @@ const MARKED = new RegExp(
     /<(tool_calls?|function_call)>([\s\S]*?)(?:<\/\1>|(?=<\1>)|$)/,
     /<\|tool_call(?:_start)?\|>([\s\S]*?)(?:<\|\/?tool_call(?:_end)?\|>|$)/,
     /(?:<\|python_tag\|>|\[TOOL_CALLS\])([\s\S]*?)(?=\[TOOL_CALLS\]|$)/,
+    /\[TOOL_REQUEST\]([\s\S]*?)(?:\[END_TOOL_REQUEST\]|(?=\[TOOL_REQUEST\])|$)/,
     /(?:<\|\w+\|>\w*){1,9} to=functions\.([\s\S]*?)(?:<\|call\|>|$)/,
     /(<function=[\s\S]*?(?:<\/function>|$))/,
   ]
