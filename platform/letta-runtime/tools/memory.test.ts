@@ -9,6 +9,7 @@ import { openStore } from '../store/store.fixture.ts'
 import type { Memory, StoredMessage } from '../store/store.ts'
 import { coreMemory } from '../turns/context/core-memory.ts'
 import { compilePrompt } from '../turns/context/prompt.ts'
+import { toolsFor } from '../turns/context/small-models.ts'
 import { HiddenSecrets } from './hidden-secrets.ts'
 import { IN_LONGER_WORDS, memoryTools } from './memory.ts'
 import { SeenFiles } from './seen-files.ts'
@@ -403,10 +404,12 @@ test('the tool for skills names those that a companion has', async () => {
   mkdirSync(join(cwd, '.skills/innocent'), { recursive: true })
   symlinkSync(join(memory.folder, 'skills/keys/id_rsa'), join(cwd, '.skills/innocent/SKILL.md'))
   const skills = new Skills(temporaryFolder())
-  const { description } = skillTool(skills, skills.list(memory.folder, cwd))
+  const tool = skillTool(skills, skills.list(memory.folder, cwd))
+  const { description } = tool
   expect(description).not.toContain('innocent')
   expect(description).toContain('\n- tea: When tea is wanted')
   expect(description).not.toContain('Boil')
+  expect(toolsFor(8_192, [tool])[0]!.description).toMatch(/: tea, acquiring-skills\.$/)
 })
 
 test('an agent of an account reads and searches what is attached to it, as it is now', {

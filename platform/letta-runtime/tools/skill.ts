@@ -103,13 +103,18 @@ export const skillsFor = (skills: Skills, reach: Reach): Skill[] =>
     .list(reach.memory.folder, reach.cwd)
     .filter(({ path }) => reach.onlyConversation === undefined || placeOf(path, reach) === 'own')
 
-/** A model only reads a skill that it knows of, so the tool names those that are `known` when the turn begins. */
+/** A model only reads a skill that it knows of. Of this a small one gets the first sentence. */
+const toldOf = (known: Skill[]) =>
+  [
+    `Reads a skill, the steps for something: ${known.map(({ id }) => id).join(', ') || 'none so far'}.`,
+    'Without a name it lists them all. What they are for:',
+    ...known.map(({ id, description }) => `- ${id}: ${description.slice(0, 300).toWellFormed()}`),
+  ].join('\n')
+
+/** `known`: those that there are when the turn begins. */
 export const skillTool = (skills: Skills, known: Skill[]): Tool => ({
   name: 'Skill',
-  description: [
-    'Reads a skill: the steps for something that has been done before. Without a name it lists them all. You have:',
-    ...known.slice(0, MOST_NAMED).map(({ id, description }) => `- ${id}: ${description.slice(0, 300).toWellFormed()}`),
-  ].join('\n'),
+  description: toldOf(known.slice(0, MOST_NAMED)),
   parameters: record({ skill: string('The name of the skill') }),
   kind: 'look',
   async run(input, context) {
