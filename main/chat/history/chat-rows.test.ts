@@ -58,9 +58,16 @@ test("the runtime's reminders are no part of a message", () => {
 
 test('what a schedule adds to the words of its person is none of theirs', () => {
   const delivery = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageChannel tool.'
-  expect(project(said('a', `What is on today?${delivery}`), said('b', `${MAY_STAY_QUIET}${delivery}`))).toEqual([
+  const likeIt = '[Deliver via telegram: "Pocket"] Buy milk'
+  const rows = project(
+    said('a', `What is on today?${delivery}`),
+    said('b', `${MAY_STAY_QUIET}${delivery}`),
+    said('c', likeIt),
+  )
+  expect(rows).toEqual([
     { kind: 'user', key: expect.any(String), text: 'What is on today?', date },
     expect.objectContaining({ text: MAY_STAY_QUIET, source: 'controller' }),
+    expect.objectContaining({ text: likeIt }),
   ])
 })
 

@@ -9,7 +9,6 @@ import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
-import { isAutomaticNote } from './automatic-notes.ts'
 import { contentText } from './message-pages.ts'
 
 const RESULTS = '30'
@@ -46,7 +45,7 @@ async function search(services: SearchServices, agentId: string, query: string):
   const { showReasoning } = services.settings.getSettings()
   return hits
     .map(hit => resultOf(hit, agentId))
-    .filter(({ text, role }) => text !== '' && !isAutomaticNote(text) && (showReasoning || role !== 'reasoning'))
+    .filter(({ text, role }) => text !== '' && (showReasoning || role !== 'reasoning'))
 }
 
 function resultOf(hit: Hit, agentId: string): MessageSearchResult {

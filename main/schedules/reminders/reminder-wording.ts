@@ -1,18 +1,16 @@
 // What a reminder says: to the person on their desktop, and to a companion in its main chat.
 import { localZone } from '../../../bridge/calendar-time.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { REMINDER_MARK } from '../../../ground/automatic-notes.ts'
 import { shownTime, toldTimes } from '../calendar/time-line.ts'
 import type { DueReminder } from './due-reminders.ts'
 
-const NOTE_MARK = 'TALLOWMERE_CALENDAR_REMINDER'
 const TITLES_NAMED = 3
 
 export interface Notice {
   title: string
   body: string
 }
-
-export const isReminderNote = (text: string) => text.split(/\r?\n/, 1)[0] === NOTE_MARK
 
 export const reminderNotice = ({ occurrence, late }: DueReminder, now: number): Notice => ({
   title: `${late ? 'Late reminder: ' : ''}${occurrence.title}`,
@@ -32,7 +30,7 @@ export function reminderNote(reminder: DueReminder, agentId: string, now: number
   const { eventId, revision, title, allDay, location } = reminder.occurrence
   const channel = 'this chat, or a private DM only; never a shared server channel'
   return [
-    NOTE_MARK,
+    REMINDER_MARK,
     `delivery_id: ${reminder.key}`,
     `event_id: ${eventId}`,
     `event_revision: ${revision}`,

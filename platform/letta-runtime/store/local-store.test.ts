@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { LocalChat } from './local-chat.ts'
 import { estimateMessages } from './message-size.ts'
@@ -333,6 +334,15 @@ test('what answers a question is found behind many messages that have its common
   ])
   const [found] = await store.searchMessages(agent.id, 'Wie heisst die Katze?', 5)
   expect(found!.id).toBe('cat')
+})
+
+test('what was said is found behind many heartbeats, which have its words too', async () => {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Ana' })
+  const beats = Array.from({ length: 30 }, (_, index) => said(`m${index}`, `Reach out on Telegram. ${MAY_STAY_QUIET}`))
+  const asked = said('asked', 'Is my Telegram bot on?')
+  await store.appendMessages({ agent_id: agent.id, conversation_id: 'default' }, [asked, ...beats])
+  expect(await store.searchMessages(agent.id, 'telegram', 5)).toMatchObject([{ id: 'asked' }])
 })
 
 test('a transcript that would become too large moves its summarised part to an archived chat', async () => {

@@ -1,8 +1,10 @@
+import { isAutomaticNote } from '../../../ground/automatic-notes.ts'
 import { onTheClock } from '../../../ground/computers-zone.ts'
 import { fieldsOf } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { answersIn } from '../../../ground/question-answers.ts'
 import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
+import { withoutDelivery } from '../../../ground/schedule-message.ts'
 import { type Look, type Match, matchFor } from '../../../ground/search-words.ts'
 import { wordsOfCall } from '../../../ground/sent-words.ts'
 import { withoutReminders } from '../../../ground/system-reminders.ts'
@@ -101,7 +103,8 @@ export const recordText = ({ content, reasoning }: MessageRecord) =>
 export const withDay = (text: string, { date }: MessageRecord) =>
   text && `${text}\n${onTheClock(Date.parse(date)).slice(0, 10)}`
 
+/** What somebody said. A heartbeat comes several times a day, and would soon be all that is found of its words. */
 export function searchedText(record: MessageRecord): string {
   const text = recordText(record)
-  return readRuntimeNotice(text)?.words ?? text
+  return isAutomaticNote(text) ? '' : (readRuntimeNotice(text)?.words ?? withoutDelivery(text))
 }
