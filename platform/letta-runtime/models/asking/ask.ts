@@ -4,7 +4,7 @@ import { hash } from 'node:crypto'
 import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
 import { unlessAborted } from '../../../../ground/unless-aborted.ts'
-import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
+import { DIGIT_OF_LARGE_MODELS, estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { AssistantMessage, ImagePart, StoredMessage } from '../../store/store.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
@@ -114,7 +114,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     if (!refused) return
     const { refusal, sent } = refused
     // Our count may be a third too low; that is assumed only when waiting hasn't helped.
-    const asked = sizeOf(request) * (request.attempt > 1 ? 1.5 : 1)
+    const asked = sizeOf(request, DIGIT_OF_LARGE_MODELS) * (request.attempt > 1 ? 1.5 : 1)
     const failure = failureOf(refusal, endpoint, question.key, asked)
     // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
     if (failure instanceof TooLong)
@@ -155,8 +155,8 @@ function hideLargest(question: Question): void {
 }
 
 /** In tokens. */
-const sizeOf = ({ system, tools, messages }: ModelRequest) =>
-  estimateTokens(system + JSON.stringify(tools)) + estimateMessages(messages)
+const sizeOf = ({ system, tools, messages }: ModelRequest, digit?: number) =>
+  estimateTokens(system + JSON.stringify(tools)) + estimateMessages(messages, digit)
 
 function learnSize({ list: { known }, name, request }: Question, failure: TooLong): TooLong {
   if (failure.size) known.learn(name, { window: failure.size })

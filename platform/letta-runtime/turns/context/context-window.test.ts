@@ -115,9 +115,10 @@ test.each([
 
 test('a chat for which a minute has room is asked again word for word when the minute was used up', async () => {
   const routes = refusing({ size: 30_000 }, claude, afterWaiting(30_000))
-  const { client, chatWith, chats } = await connected('openai-compatible', '', routes)
+  const { client, chatWith, chats } = await connected('openai-compatible', 'https://models.example/v1', routes)
   const chat = await chatWith('small')
-  for (const text of ['fact-1', 'fact-2']) await client.say(chat, `${text} ${words(9_500)}`)
+  // Our count of the table alone is half as much again as that of the vendor.
+  for (const text of [words(9_500), '2026-12-28;1204.50\n'.repeat(1_500)]) await client.say(chat, text)
   const [refused, answered] = chats().slice(-2)
   expect(answered!.text).toBe(refused!.text)
   expect(chats()).toHaveLength(4)
