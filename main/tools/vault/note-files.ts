@@ -5,6 +5,7 @@ import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { partsBelow } from '../../system/parts-below.ts'
+import { askInThread } from './ask-in-thread.ts'
 import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath } from './note-path.ts'
 import type { SeenNotes } from './seen-notes.ts'
 
@@ -25,7 +26,7 @@ async function locate(vault: string, path: string): Promise<{ full: string; foun
 
 export async function readNote(vault: string, path: string, seen: SeenNotes): Promise<string> {
   const { full, found } = await locate(vault, path)
-  if (!found) throw new Error(`There's no note called ${path}.`)
+  if (!found) throw new Error(`There's no note called ${path}.${await askInThread({ vault, missing: path })}`)
   const text = await textOf(full)
   seen.saw(full, text)
   return text
@@ -49,7 +50,10 @@ export async function writeNote(vault: string, { path, content, mode }: NoteWrit
   const { full, found } = await locate(vault, path)
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
-  if (!found && mode === 'replace') throw new Error(`There's no note called ${path} to replace.`)
+  // Else what was meant for the "Home/Shopping list" begins a second one.
+  const others = !found && ['append', 'replace'].includes(mode) ? await askInThread({ vault, missing: path }) : ''
+  if (!found && mode === 'replace') throw new Error(`There's no note called ${path} to replace.${others}`)
+  if (others) throw new Error(`There's no note called ${path} to add to.${others} If a new one is wanted, create it.`)
   await mkdir(dirname(full), { recursive: true })
   if (!(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
 

@@ -1,9 +1,7 @@
 // A companion names a note; whatever it names, it reaches only Markdown files inside the vault.
-import { existsSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { asOnDisk } from '../../../ground/as-on-disk.ts'
-import { portableName } from '../../../ground/portable-name.ts'
+import { keptName } from '../../../ground/as-on-disk.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 
 export const MAX_NOTE_BYTES = 512 * 1024
@@ -22,14 +20,8 @@ export function notePath(vault: string, given: string): string | undefined {
     .replace(/^\/+|\/+$/g, '')
   if (path === '' || path.includes('\0')) return
   const parts = partsBelow(vault, resolve(vault, isNoteName(path) ? path : `${path}.md`))
-  const full = parts?.reduce(below, vault)
+  const full = parts?.reduce((folder, name) => join(folder, keptName(folder, name)), vault)
   return full && !partsBelow(vault, full)?.some(isSkipped) ? full : undefined
-}
-
-/** What is new gets a name that every system can hold: Windows would write "Soup: leek.md" where nobody ever sees it. */
-function below(folder: string, name: string): string {
-  const named = asOnDisk(join(folder, name))
-  return existsSync(named) ? named : asOnDisk(join(folder, portableName(name)))
 }
 
 /** No part of the way that exists is a link, or leads out of the vault in another manner. */

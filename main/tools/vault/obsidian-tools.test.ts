@@ -73,6 +73,21 @@ test('a note is found by a name that looks the same', async () => {
   expect(fs.readdirSync(vault)).toHaveLength(1)
 })
 
+test('what is meant for a note in a folder begins no second one', async () => {
+  const { use, write, vault } = vaultWith({ 'Home/Shopping list.md': '- milk' })
+  const told = 'There is Home/Shopping list.md.'
+  for (const path of ['Shopping list', 'Lists/shopping-list.md', '[[Shopping list]]']) {
+    expect(await use('read', { path })).toBe(`!There's no note called ${path}. ${told}`)
+    expect(await write(path, '- eggs', 'append')).toBe(
+      `!There's no note called ${path} to add to. ${told} If a new one is wanted, create it.`,
+    )
+  }
+  expect(await write('home/shopping list', '- eggs', 'append')).toBe('Added to Home/Shopping list.md.')
+  expect(await write('home/Flat', '840', 'create')).toBe('Created Home/Flat.md.')
+  expect(fs.readdirSync(vault)).toEqual(['Home'])
+  expect(await write('Shopping list', '- nails', 'create')).toBe('Created Shopping list.md.')
+})
+
 test('a new note has a name that every system can hold, and is found by the one it was given', async () => {
   const { use, write, vault } = vaultWith({ 'Why?/Old?.md': 'Old' })
   expect(await write('Why?/Soup: leek?', 'Cream', 'create')).toBe('Created Why?/Soup- leek.md.')

@@ -1,11 +1,9 @@
 // A companion's way into the person's Obsidian vault, a folder of Markdown files.
-import { once } from 'node:events'
 import { stat } from 'node:fs/promises'
-import { startWorker } from '../../system/worker.ts'
 import { type AgentTool, answered, textArgument } from '../agent-tool.ts'
+import { askInThread } from './ask-in-thread.ts'
 import { readNote, writeNote } from './note-files.ts'
 import type { SeenNotes } from './seen-notes.ts'
-import type { VaultQuestion } from './vault-search.worker.ts'
 
 export const OBSIDIAN_READ_TOOLS = ['obsidian_search', 'obsidian_read', 'obsidian_recent']
 
@@ -72,14 +70,4 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       ),
     },
   ]
-}
-
-async function askInThread(workerData: VaultQuestion, signal?: AbortSignal): Promise<string> {
-  const worker = startWorker(new URL('./vault-search.worker.ts', import.meta.url), { workerData })
-  try {
-    const [answer] = await once(worker, 'message', { signal })
-    return answer
-  } finally {
-    void worker.terminate()
-  }
 }

@@ -1,5 +1,6 @@
 // Going through the whole vault. It waits for the disk at every step, so it belongs in a thread of its own.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { basename } from 'node:path/posix'
 import { onTheClock } from '../../../ground/computers-zone.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
 import { comparable, matchFor, placeInText } from '../../../ground/search-words.ts'
@@ -105,6 +106,17 @@ function occurrences(text: string, word: string): number {
   let count = 0
   for (let at = text.indexOf(word); at >= 0 && count < FULL_SCORE; at = text.indexOf(word, at + word.length)) count++
   return count
+}
+
+/** Of "Lists/shopping" and "[[Shopping]]". */
+const nameIn = (path: string) =>
+  comparable(basename(path).replace(/\.md$/i, '')).replace(/[^\p{L}\p{M}\p{N}]/gu, '') || basename(path)
+
+/** Links name a note without its folder, and so do companions. */
+export function namesakesOf(vault: string, missing: string): string {
+  const others = listNotes(vault).filter(({ path }) => nameIn(path) === nameIn(missing))
+  const places = others.slice(0, LISTED).map(({ path }) => path)
+  return places.length > 0 ? ` There is ${places.join(', ')}.` : ''
 }
 
 export function recentNotes(vault: string): string {

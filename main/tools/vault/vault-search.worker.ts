@@ -1,11 +1,16 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { recentNotes, searchVault } from './vault-search.ts'
+import { namesakesOf, recentNotes, searchVault } from './vault-search.ts'
 
-/** Without a query it asks for the notes that were changed last. */
+/** Words to search for, or the path of a note that isn't there; with neither, the notes that were changed last. */
 export interface VaultQuestion {
   vault: string
   query?: string
+  missing?: string
 }
 
-const { vault, query } = workerData as VaultQuestion
-parentPort!.postMessage(query === undefined ? recentNotes(vault) : searchVault(vault, query))
+const { vault, query, missing } = workerData as VaultQuestion
+const answer = () => {
+  if (missing !== undefined) return namesakesOf(vault, missing)
+  return query === undefined ? recentNotes(vault) : searchVault(vault, query)
+}
+parentPort!.postMessage(answer())

@@ -1,13 +1,11 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
-import { namesIn } from '../../../ground/as-on-disk.ts'
-import { looksAlike } from '../../../ground/lookalikes.ts'
+import { keptName } from '../../../ground/as-on-disk.ts'
 import { beginningOf, isBeginning, withBeginning } from '../../../ground/note-beginning.ts'
 import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
-import { portableName } from '../../../ground/portable-name.ts'
 import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
@@ -304,18 +302,10 @@ export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): s
   }
 }
 
-/**
- * "People/Ana.md" is people/ana.md: on many disks they are one file, and a second one would be lost there. A new file
- * has a name that all of them can hold: one "Why?.md" would stop every backup.
- */
+/** "People/Ana.md" is people/ana.md, and a new one "Why?.md" would stop every backup. */
 export function asKept(file: string, { folder }: Pick<Memory, 'folder'>): string {
   let kept = ''
-  for (const name of file.split('/')) {
-    const names = namesIn(join(folder, kept))
-    const like = (wanted: string) => names.find(other => looksAlike(other, wanted))
-    const portable = portableName(name)
-    kept += `${kept && '/'}${names.includes(name) ? name : (like(name) ?? like(portable) ?? portable)}`
-  }
+  for (const name of file.split('/')) kept += `${kept && '/'}${keptName(join(folder, kept), name)}`
   return kept
 }
 
