@@ -135,7 +135,7 @@ test('a stranger reaches no other conversation and no note, also through a helpe
   }
   const own = expect.not.stringContaining('user (default): ')
   const noTool = expect.stringMatching(/^There is no tool/)
-  const noSkill = 'There is no skill "bills".'
+  const noSkill = 'There is no skill "bills". There are: acquiring-skills.'
   const bundled = expect.stringContaining('# Acquiring skills')
   const ownChatOnly = expect.stringContaining('only to the chat that it came from')
   expect(await resultsIn('plans')).toEqual([own, own, noTool, REFUSED, REFUSED, ownChatOnly, noTool, noSkill, bundled])

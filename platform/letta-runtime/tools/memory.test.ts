@@ -11,7 +11,9 @@ import { coreMemory } from '../turns/context/core-memory.ts'
 import { compilePrompt } from '../turns/context/prompt.ts'
 import { toolsFor } from '../turns/context/small-models.ts'
 import { HiddenSecrets } from './hidden-secrets.ts'
+import { historyTool } from './history.ts'
 import { IN_LONGER_WORDS, memoryTools } from './memory.ts'
+import { questionTool } from './question.ts'
 import { SeenFiles } from './seen-files.ts'
 import { Skills, skillTool } from './skill.ts'
 import type { Input, ToolContext } from './tool.ts'
@@ -404,12 +406,16 @@ test('the tool for skills names those that a companion has', async () => {
   mkdirSync(join(cwd, '.skills/innocent'), { recursive: true })
   symlinkSync(join(memory.folder, 'skills/keys/id_rsa'), join(cwd, '.skills/innocent/SKILL.md'))
   const skills = new Skills(temporaryFolder())
-  const tool = skillTool(skills, skills.list(memory.folder, cwd))
+  const known = skills.list(memory.folder, cwd)
+  const tool = skillTool(skills, known)
   const { description } = tool
   expect(description).not.toContain('innocent')
   expect(description).toContain('\n- tea: When tea is wanted')
   expect(description).not.toContain('Boil')
   expect(toolsFor(8_192, [tool])[0]!.description).toMatch(/: tea, acquiring-skills\.$/)
+  const many = skillTool(skills, Array(20).fill(known[1]))
+  const names = toolsFor(4_096, [...memoryTools, historyTool, questionTool, many]).map(({ name }) => name)
+  expect(names).toContain('Skill')
 })
 
 test('an agent of an account reads and searches what is attached to it, as it is now', {

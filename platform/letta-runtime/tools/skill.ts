@@ -103,11 +103,11 @@ export const skillsFor = (skills: Skills, reach: Reach): Skill[] =>
     .list(reach.memory.folder, reach.cwd)
     .filter(({ path }) => reach.onlyConversation === undefined || placeOf(path, reach) === 'own')
 
-/** A model only reads a skill that it knows of. Of this a small one gets the first sentence. */
+/** A model only reads a skill that it knows of. Of this a small one gets the beginning of the first sentence. */
 const toldOf = (known: Skill[]) =>
   [
-    `Reads a skill, the steps for something: ${known.map(({ id }) => id).join(', ') || 'none so far'}.`,
-    'Without a name it lists them all. What they are for:',
+    `Reads a skill, the steps for something (without a name it lists all): ${known.map(({ id }) => id).join(', ')}.`,
+    'What they are for:',
     ...known.map(({ id, description }) => `- ${id}: ${description.slice(0, 300).toWellFormed()}`),
   ].join('\n')
 
@@ -123,7 +123,7 @@ export const skillTool = (skills: Skills, known: Skill[]): Tool => ({
       return all.map(({ id, description }) => `- ${id}: ${description}`).join('\n')
     const wanted = text(input, 'skill')
     const skill = all.find(({ id, name }) => id === wanted || name === wanted)
-    if (!skill) throw new Error(`There is no skill "${wanted}".`)
+    if (!skill) throw new Error(`There is no skill "${wanted}". There are: ${all.map(({ id }) => id).join(', ')}.`)
     return `Folder of the skill: ${dirname(skill.path)}\n\n${readFileSync(skill.path, 'utf8')}`
   },
 })

@@ -54,8 +54,8 @@ const FIRST = [
   'memory_insert',
   'conversation_search',
   'memory_replace',
-  'AskUserQuestion',
   'Skill',
+  'AskUserQuestion',
   'Read',
 ]
 
