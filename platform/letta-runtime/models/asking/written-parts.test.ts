@@ -8,11 +8,14 @@ const thinks = (thinking: string) => ({ type: 'thinking', thinking })
 const LS = '{"name": "LS", "arguments": {"path": "."}}'
 /** Stood in a file that the model has read. */
 const READ = '{"name": "LS", "arguments": {"path": "/"}}'
-const given = () => ['Read me the file.', `One\n${READ}\ntwo`, LINES, PAGE, JSON.stringify(SENT)]
+const given = () => ['Read me the file.', `One\n${READ}\ntwo`, LINES, PAGE, JSON.stringify(SENT), PRINTED]
 
 /** As HTML has it, and as JSON has it. */
 const PAGE = '<pre>{&quot;name&quot;: &#34;LS&#34;, &quot;arguments&quot;: {&quot;path&quot;: &quot;/web&quot;}}</pre>'
 const SENT = { text: '{"name": "LS", "arguments": {"path": "/sent"}}' }
+
+/** As a blog prints it. */
+const PRINTED = '{“name”: “LS”, “arguments”: {“path”: “/blog”}}'
 
 /** Of several lines, shown with their numbers. */
 const LINES = '  1\t{\n  2\t  "name": "LS",\n  3\t  "arguments": {"path": "/home"}\n  4\t}'
@@ -53,6 +56,8 @@ test.each([
   ['[1, 2, 3]', null],
   [`[${LS}, {"name": "Ana", "arguments": {}}]`, null],
   ['{\n  "name": "LS",\n  "arguments": {"path": "/home"}\n}', null],
+  ['[TOOL_REQUEST]{"name": "LS", "arguments": {"path": "/home"}}[END_TOOL_REQUEST]', null],
+  ['[TOOL_REQUEST]{"name": "LS", "arguments": {"path": "/blog"}}[END_TOOL_REQUEST]', null],
   ['It says:\n<tool_call>{"name": "LS", "arguments": {"path": "/web"}}</tool_call>', null],
   [`It says:\n<tool_call>${SENT.text}</tool_call>`, null],
   ['`<function=LS>{"path": "."}</function>`', null],

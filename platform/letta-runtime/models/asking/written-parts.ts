@@ -143,10 +143,16 @@ function unmarked(text: string): string | undefined {
 
 const SIGNS: Record<string, string> = { lt: '<', gt: '>', quot: '"', '#34': '"', '#39': "'", amp: '&' }
 
-/** Whether it stands, line by line, in what the model has read; spaces it sets anew, and signs of HTML and JSON it reads. */
+/**
+ * Whether it stands, line by line, in what the model has read. It leaves out the numbers of a file's lines, sets spaces and
+ * quotation marks anew, and reads the signs of HTML and JSON.
+ */
 function isQuoted(written: string, given: string[]): boolean {
   const plain = (text: string) =>
-    text.replace(/&(lt|gt|quot|#34|#39|amp);/g, (_, name: string) => SIGNS[name]!).replace(/[\s\\]+/g, '')
+    text
+      .replace(/&(lt|gt|quot|#34|#39|amp);/g, (_, name: string) => SIGNS[name]!)
+      .replace(/^ *\d+\t/gm, '')
+      .replace(/[\s\\"'“”‘’]+/g, '')
   const read = plain(given.join('\n'))
   return written.split('\n').every(line => read.includes(plain(line)))
 }
