@@ -140,6 +140,10 @@ test('a note is created, added to and replaced, and never lost', async () => {
   expect([await read(), fs.readdirSync(join(vault, 'Journal'))]).toEqual(['a\nb', ['Day.md']])
   fs.chmodSync(join(vault, 'Journal/Day.md'), 0o664)
   expect(await write('Journal/Day', 'new', 'replace')).toBe('Replaced Journal/Day.md.')
+  for (const mode of ['replace', 'append'])
+    expect(await use('write', { path: 'Journal/Day', text: 'newer', mode })).toBe(
+      '!Nothing was written: "content" is missing.',
+    )
   expect([await read(), fs.statSync(join(vault, 'Journal/Day.md')).mode & 0o777]).toEqual(['new', 0o664])
 
   const both = await Promise.all([write('Race', 'Created Race.md.', 'create'), write('Race', 'second', 'create')])

@@ -65,9 +65,12 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
         },
       }),
       leaves: 'text',
-      execute: inVault((vault, { path, content, mode }) =>
-        writeNote(vault, { path: textArgument(path), content: textArgument(content), mode: textArgument(mode) }, seen),
-      ),
+      execute: inVault(async (vault, { path, content, mode }) => {
+        // Models call it "text", as for their memory. The note would be replaced by nothing.
+        if (content === undefined || content === null) throw new Error('Nothing was written: "content" is missing.')
+        const note = { path: textArgument(path), content: textArgument(content), mode: textArgument(mode) }
+        return await writeNote(vault, note, seen)
+      }),
     },
   ]
 }
