@@ -17,6 +17,12 @@ test('a chat in which a note was written or found is told once that somebody has
   const file = { agent_id: chat.agent_id, path: 'people/ana.md' }
   const { content } = await client.request('read_memory_file', file)
   await client.request('write_memory_file', { ...file, content: String(content).replace('3', '5') })
+  // Somebody whom the person doesn't know isn't told of their notes.
+  const origin = { channel: 'telegram', accountId: 'bot', chatId: '7' }
+  const words = '<channel-notification sender_known="no">\nHello\n</channel-notification>'
+  const payload = { kind: 'message', content: words, otid: 'bo', guest: { mode: 'standard', known: false, origin } }
+  await client.request('input', { runtime: chat, payload })
+  await client.frame(({ type, otids }) => type === 'turn_finished' && (otids as string[]).includes('bo'))
   for (const question of ['When was she born?', 'And where?']) await client.say(chat, question)
   await client.say(other, 'When was Ana born?')
 
@@ -24,7 +30,7 @@ test('a chat in which a note was written or found is told once that somebody has
     (await client.history(chat))
       .filter(({ message_type }: Json) => message_type === 'user_message')
       .map(({ content }: Json) => /Changed since.*: (.*?)\./.exec(JSON.stringify(content))?.[1])
-  expect(await told(chat)).toEqual([undefined, undefined, 'people/ana', undefined])
+  expect(await told(chat)).toEqual([undefined, undefined, undefined, 'people/ana', undefined])
   expect(await told(other)).toEqual([undefined, 'people/ana'])
 })
 

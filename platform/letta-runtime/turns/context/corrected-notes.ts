@@ -4,13 +4,15 @@ import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { textOf, writtenAt } from '../../store/message-records.ts'
 import type { Memory, StoredMessage, UserMessage } from '../../store/store.ts'
+import { isFromStranger } from '../../stranger-mark.ts'
 import { fileIn, look, memoryTools } from '../../tools/memory.ts'
+import { isReport } from '../strangers-words.ts'
 
 const MOST_NAMED = 10
 
-/** Names those that have changed since the last message here. */
+/** Names those that have changed since the last message here. Strangers aren't told of them, and change none. */
 export function tellingOfNotes(message: UserMessage, before: StoredMessage[], memory: Memory): UserMessage {
-  const last = before.at(-1)
+  const last = withoutTheirs(before).at(-1)
   if (!last) return message
   const changed = new Set<string>()
   for (const path of new Set(before.flatMap(notesIn))) {
@@ -29,6 +31,15 @@ export function tellingOfNotes(message: UserMessage, before: StoredMessage[], me
   const parts =
     typeof message.content === 'string' ? [{ type: 'text' as const, text: message.content }] : message.content
   return { ...message, content: [...parts, { type: 'text', text }] }
+}
+
+/** Without what strangers wrote and what it was answered. */
+function withoutTheirs(messages: StoredMessage[]): StoredMessage[] {
+  let isTheirs = false
+  return messages.filter(message => {
+    if (message.role === 'user' && !isReport(message)) isTheirs = isFromStranger(textOf(message.content))
+    return !isTheirs
+  })
 }
 
 /** A line that a search found in a note. Imported conversations stay as they are. */
