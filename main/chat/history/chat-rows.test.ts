@@ -61,7 +61,7 @@ test('what a schedule adds to the words of its person is none of theirs', () => 
   const likeIt = '[Deliver via telegram: "Pocket"] Buy milk'
   const rows = project(
     said('a', `What is on today?${delivery}`),
-    said('b', `${MAY_STAY_QUIET}${delivery}`),
+    said('b', `${MAY_STAY_QUIET}${delivery}\n<system-reminder>A note has changed.</system-reminder>`),
     said('c', likeIt),
   )
   expect(rows).toEqual([
