@@ -5,5 +5,10 @@ import { MAY_STAY_QUIET } from './schedule-message.ts'
 export const REMINDER_MARK = 'TALLOWMERE_CALENDAR_REMINDER'
 export const CHECK_IN_MARK = '[Tallowmere intentions controller — automated input, NOT a message authored by the human]'
 
-export const isAutomaticNote = (text: string) =>
-  [REMINDER_MARK, CHECK_IN_MARK].includes(text.split(/\r?\n/, 1)[0]!) || text.includes(MAY_STAY_QUIET)
+/** A chat that the person has exported, and attaches to a message of theirs, has such lines further down. */
+const FIRST_LINES = 4
+
+export function isAutomaticNote(text: string): boolean {
+  const lines = text.split(/\r?\n/, FIRST_LINES)
+  return [REMINDER_MARK, CHECK_IN_MARK].includes(lines[0]!) || lines.some(line => line.endsWith(MAY_STAY_QUIET))
+}

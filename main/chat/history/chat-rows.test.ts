@@ -59,15 +59,18 @@ test("the runtime's reminders are no part of a message", () => {
 test('what a schedule adds to the words of its person is none of theirs', () => {
   const delivery = '\n\n[Deliver via telegram: "Pocket"] Send it with the MessageChannel tool.'
   const likeIt = '[Deliver via telegram: "Pocket"] Buy milk'
+  const withExport = `What did we plan?\n\n<attached-file name="chat.md">\n# Chat\n\n${MAY_STAY_QUIET}\n</attached-file>`
   const rows = project(
     said('a', `What is on today?${delivery}`),
     said('b', `${MAY_STAY_QUIET}${delivery}\n<system-reminder>A note has changed.</system-reminder>`),
     said('c', likeIt),
+    said('d', withExport),
   )
   expect(rows).toEqual([
     { kind: 'user', key: expect.any(String), text: 'What is on today?', date },
     expect.objectContaining({ text: MAY_STAY_QUIET, source: 'controller' }),
     expect.objectContaining({ text: likeIt }),
+    { kind: 'user', key: expect.any(String), text: withExport, date },
   ])
 })
 
