@@ -1,5 +1,7 @@
 // What a person does with a copy afterwards: chats that were restored or converted are chats like any other.
 import { randomUUID } from 'node:crypto'
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { loadHistory } from '../chat/history/history.ts'
@@ -109,3 +111,17 @@ test.each([
     ])
   },
 )
+
+test('a copy isn’t told that its notes were changed, until somebody does so', async () => {
+  const here = await recoveryFixture()
+  const agentId = await here.newCompanion()
+  const note = { path: 'people/ana', text: 'Born on 3 March.', description: 'My sister' }
+  await here.say(agentId, `!call memory_insert ${JSON.stringify(note)}\n!say Noted.`)
+  const { copy, receipt } = await here.restore(await here.backUp(agentId))
+  await here.openByHand(receipt.id)
+  await here.say(copy, 'Hello')
+  appendFileSync(join(here.memoryOf(copy), 'people/ana.md'), 'In Oslo.\n')
+  await here.say(copy, 'Hello again')
+  const told = (await here.wordsIn(`main:${copy}`)).map(words => words.includes('Changed since'))
+  expect(told).toEqual([false, false, false, false, true, false])
+})

@@ -1,7 +1,7 @@
 // One folder that a restore fills: a copy's memory, or its copy of a shared repository. It follows no link, replaces no
 // file, and notices when the folder itself is exchanged.
 import { type BigIntStats, constants, lstatSync, readdirSync } from 'node:fs'
-import { type FileHandle, open, unlink, writeFile } from 'node:fs/promises'
+import { type FileHandle, lutimes, open, unlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isSafeRestorePath } from '../../backup/safe-paths.ts'
 import { RecoveryGitHistory } from '../git-history.ts'
@@ -10,6 +10,9 @@ import { directory } from './real-folders.ts'
 
 /** What the runtime puts into a new memory. */
 const STARTER = { name: 'MEMORY.md', content: '# Memory\n' }
+
+/** A companion is told of notes that are newer than the last message of a chat: these were there when it was said. */
+const LONG_AGO = new Date('2000-01-01')
 
 const { O_CREAT, O_EXCL, O_NOFOLLOW = 0, O_RDWR, O_WRONLY } = constants
 
@@ -60,6 +63,7 @@ export class LocalTarget {
   async writeFile(path: string, bytes: Uint8Array): Promise<void> {
     if (!isSafeRestorePath(path) || !inertFile(path)) throw new Error(`Unsafe recovery path: ${path}`)
     await this.#write(path, bytes)
+    await lutimes(join(this.#root, path), LONG_AGO, LONG_AGO)
   }
 
   /** For what the restore says of itself; `name` is inside the folder of such records. */
