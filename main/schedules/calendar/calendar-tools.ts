@@ -120,7 +120,12 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       name: 'calendar_add',
       label: 'Add to the calendar',
       description: "Add an event to the person's Tallowmere calendar. Imported calendars are read-only.",
-      parameters: { type: 'object', properties: EVENT_FIELDS, required: ['title', 'start'] },
+      parameters: {
+        type: 'object',
+        properties: EVENT_FIELDS,
+        required: ['title', 'start'],
+        additionalProperties: false,
+      },
       leaves: 'entry',
       execute: answer(add),
     },
@@ -133,6 +138,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         type: 'object',
         properties: { id: { type: 'string' }, revision: { type: 'number' }, ...EVENT_FIELDS },
         required: ['id', 'revision'],
+        // Else a companion that gives the new "date" takes the event for moved.
+        additionalProperties: false,
       },
       execute: answer(update),
     },

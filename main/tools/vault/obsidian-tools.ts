@@ -15,6 +15,8 @@ const allRequired = (properties: Record<string, object>) => ({
   type: 'object',
   properties,
   required: Object.keys(properties),
+  // A companion then hears which names they have.
+  additionalProperties: false,
 })
 
 /** `seen`: a note is replaced only by who knows it as it is. */
