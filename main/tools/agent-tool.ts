@@ -10,9 +10,11 @@ export const errorResult = (text: string): ClientToolResult => ({ ...textResult(
 
 /** For a tool whose work gives a text or fails with a sentence. */
 export const answered =
-  (work: (args: Record<string, unknown>, signal?: AbortSignal) => Promise<string>): AgentTool['execute'] =>
-  (_toolCallId, args, signal) =>
-    work(args ?? {}, signal).then(textResult, error => errorResult(error.message))
+  (
+    work: (args: Record<string, unknown>, signal?: AbortSignal, answerId?: string) => Promise<string>,
+  ): AgentTool['execute'] =>
+  (_toolCallId, args, signal, answerId) =>
+    work(args ?? {}, signal, answerId).then(textResult, error => errorResult(error.message))
 
 /** A model may leave an argument out, or send a number or a record for a text. */
 export function textArgument(value: unknown): string {

@@ -24,11 +24,11 @@ async function locate(vault: string, path: string): Promise<{ full: string; foun
   return { full, found }
 }
 
-export async function readNote(vault: string, path: string, seen: SeenNotes): Promise<string> {
+export async function readNote(vault: string, path: string, seen: SeenNotes, answerId?: string): Promise<string> {
   const { full, found } = await locate(vault, path)
   if (!found) throw new Error(`There's no note called ${path}.${await askInThread({ vault, missing: path })}`)
   const text = await textOf(full)
-  seen.saw(full, text)
+  seen.saw(full, text, answerId)
   return text
 }
 
@@ -44,9 +44,12 @@ interface NoteWrite {
   content: string
   /** Any other than "append" and "replace" creates. */
   mode: string
+  /** Of the answer that it is a part of. */
+  answerId?: string | undefined
 }
 
-export async function writeNote(vault: string, { path, content, mode }: NoteWrite, seen: SeenNotes): Promise<string> {
+export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes): Promise<string> {
+  const { path, content, mode, answerId } = note
   const { full, found } = await locate(vault, path)
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
@@ -61,9 +64,9 @@ export async function writeNote(vault: string, { path, content, mode }: NoteWrit
   if (found && mode === 'replace') {
     // A rename wouldn't ask whether the note may be written.
     await access(full, constants.W_OK)
-    if (!seen.knows(full, await textOf(full)))
+    if (!seen.knows(full, await textOf(full), answerId))
       throw new Error(
-        `You don't have ${path} before you as it is now, so nothing was replaced. Read it first, and keep what the user has written there.`,
+        `You don't have ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
       )
     writeFileAtomically(full, content, { mode: found.mode })
     seen.saw(full, content)
@@ -76,7 +79,7 @@ export async function writeNote(vault: string, { path, content, mode }: NoteWrit
   if (mode !== 'append') throw new Error(taken)
   const before = await textOf(full).catch(() => undefined)
   const added = await append(full, content)
-  if (before !== undefined && seen.knows(full, before)) seen.saw(full, before + added)
+  if (before !== undefined && seen.knows(full, before)) seen.saw(full, before + added, answerId)
   return `Added to ${shown}.`
 }
 

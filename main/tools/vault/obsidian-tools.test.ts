@@ -20,8 +20,9 @@ function vaultWith(notes: Record<string, string>) {
   }
   const tools = createObsidianTools(() => vault, new SeenNotes())
   /** Gives the result's text, after "!" for a failure. */
-  async function use(what: string, args?: Record<string, unknown>): Promise<string> {
-    const { content, isError } = await tools.find(({ name }) => name === `obsidian_${what}`)!.execute('call', args)
+  async function use(what: string, args?: Record<string, unknown>, answerId?: string): Promise<string> {
+    const tool = tools.find(({ name }) => name === `obsidian_${what}`)!
+    const { content, isError } = await tool.execute('call', args, undefined, answerId)
     return `${isError ? '!' : ''}${content.map(item => item.type === 'text' && item.text)}`
   }
   return {
@@ -86,6 +87,17 @@ test('what is meant for a note in a folder begins no second one', async () => {
   expect(await write('home/Flat', '840', 'create')).toBe('Created Home/Flat.md.')
   expect(fs.readdirSync(vault)).toEqual(['Home'])
   expect(await write('Shopping list', '- nails', 'create')).toBe('Created Shopping list.md.')
+})
+
+test('a note is replaced only in an answer after the one that has read it', async () => {
+  const { use } = vaultWith({ 'List.md': '- milk' })
+  const replace = (content: string, answerId: string) =>
+    use('write', { path: 'List', content, mode: 'replace' }, answerId)
+  await use('read', { path: 'List' }, 'first')
+  expect(await replace('- tea', 'first')).toMatch(/^!You don't have List before you as it is now/)
+  await use('read', { path: 'List' }, 'second')
+  expect(await replace('- milk\n- tea', 'second')).toBe('Replaced List.md.')
+  expect(await replace('- tea\n- milk', 'second')).toBe('Replaced List.md.')
 })
 
 test('a new note has a name that every system can hold, and is found by the one it was given', async () => {

@@ -21,12 +21,13 @@ const allRequired = (properties: Record<string, object>) => ({
 
 /** `seen`: a note is replaced only by who knows it as it is. */
 export function createObsidianTools(readVault: () => string, seen: SeenNotes): AgentTool[] {
-  const inVault = (work: (vault: string, args: Record<string, unknown>, signal?: AbortSignal) => Promise<string>) =>
-    answered(async (args, signal) => {
+  type Work = (vault: string, args: Record<string, unknown>, signal?: AbortSignal, answerId?: string) => Promise<string>
+  const inVault = (work: Work) =>
+    answered(async (args, signal, answerId) => {
       const vault = readVault()
       const found = vault === '' ? undefined : await stat(vault).catch(() => undefined)
       if (!found?.isDirectory()) throw new Error(NO_VAULT)
-      return work(vault, args, signal)
+      return work(vault, args, signal, answerId)
     })
 
   return [
@@ -44,7 +45,7 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       description:
         "Read one note from the user's Obsidian vault by its path, e.g. 'Journal/2026-10-11' (.md is optional).",
       parameters: allRequired({ path: text("The note's path inside the vault.") }),
-      execute: inVault((vault, { path }) => readNote(vault, textArgument(path), seen)),
+      execute: inVault((vault, { path }, _signal, answerId) => readNote(vault, textArgument(path), seen, answerId)),
     },
     {
       name: 'obsidian_recent',
@@ -67,10 +68,10 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
         },
       }),
       leaves: 'text',
-      execute: inVault(async (vault, { path, content, mode }) => {
+      execute: inVault(async (vault, { path, content, mode }, _signal, answerId) => {
         // Models call it "text", as for their memory. The note would be replaced by nothing.
         if (content === undefined || content === null) throw new Error('Nothing was written: "content" is missing.')
-        const note = { path: textArgument(path), content: textArgument(content), mode: textArgument(mode) }
+        const note = { path: textArgument(path), content: textArgument(content), mode: textArgument(mode), answerId }
         return await writeNote(vault, note, seen)
       }),
     },

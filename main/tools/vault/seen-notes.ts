@@ -5,13 +5,20 @@ import { hash } from 'node:crypto'
  * by what it was would lose that.
  */
 export class SeenNotes {
-  readonly #digests = new Map<string, string>()
+  readonly #seen = new Map<string, { digest: string; answerId: string | undefined }>()
 
-  saw(file: string, text: string): void {
-    this.#digests.set(keyOf(file), hash('sha256', text))
+  /** `answerId`: of the answer that asked for it. What the companion has written itself needs none. */
+  saw(file: string, text: string, answerId?: string): void {
+    // Reading it again takes nothing away.
+    if (answerId !== undefined && this.knows(file, text, answerId)) return
+    this.#seen.set(keyOf(file), { digest: hash('sha256', text), answerId })
   }
 
-  knows = (file: string, text: string) => this.#digests.get(keyOf(file)) === hash('sha256', text)
+  /** What an answer has asked for comes before the companion only after it. */
+  knows(file: string, text: string, answerId?: string): boolean {
+    const seen = this.#seen.get(keyOf(file))
+    return seen?.digest === hash('sha256', text) && (answerId === undefined || seen.answerId !== answerId)
+  }
 }
 
 /** On many disks "list.md" is List.md. */

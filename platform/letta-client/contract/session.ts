@@ -52,7 +52,13 @@ export interface ClientTool {
    * until the call ends, or "nothing" more than the same call before it. Absent: nobody knows.
    */
   leaves?: 'entry' | 'text' | 'removal' | 'question' | 'nothing'
-  execute(toolCallId: string, args?: Record<string, unknown>, signal?: AbortSignal): Promise<ClientToolResult>
+  /** `answerId`: the same for all calls of one answer, which were written without each other's results. */
+  execute(
+    toolCallId: string,
+    args?: Record<string, unknown>,
+    signal?: AbortSignal,
+    answerId?: string,
+  ): Promise<ClientToolResult>
 }
 
 export interface ClientToolResult {

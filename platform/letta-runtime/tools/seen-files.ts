@@ -1,6 +1,6 @@
 // What a companion knows of which file in one chat. A file that somebody has changed since, or whose whole text its model
 // doesn't have before it, isn't overwritten.
-import { hash } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import type { StoredMessage } from '../store/store.ts'
 import { type FileMark, isSameMark } from './plain-file.ts'
 
@@ -28,6 +28,8 @@ const LARGE = 1024 * 1024
 const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)
 
 export class SeenFiles {
+  /** Of the model's latest answer. Its calls were written without each other's results. */
+  answerId = ''
   private readonly files = new Map<string, Seen>()
   private readonly deleted = new Set<string>()
 
@@ -66,6 +68,7 @@ export class SeenFiles {
 
   /** `messages`: those that the model is asked with, and that it gets to their ends. What it doesn't get it forgets. */
   asksWith(messages: StoredMessage[]): void {
+    this.answerId = randomUUID()
     const results = new Set(messages.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
     const calls = messages.flatMap(message =>
       message.role === 'assistant' ? message.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : [])) : [],

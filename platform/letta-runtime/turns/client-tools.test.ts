@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { Connection } from '../audience.ts'
 import { UNANSWERED } from '../protocol/frames.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
+import { SeenFiles } from '../tools/seen-files.ts'
 import type { ToolContext } from '../tools/tool.ts'
 import { ClientTools } from './client-tools.ts'
 
@@ -22,7 +23,7 @@ async function askedQuestion(signal = new AbortController().signal) {
   const [ask] = clientTools.lent({ connection, tools: [description] }, async () => null)
   // A mod may have it asked about all the same, and then its owner alone.
   expect(ask!.lentBy).toBe('Ana')
-  const context = { callId: 'call', signal, secrets: async () => new HiddenSecrets({}) }
+  const context = { callId: 'call', signal, secrets: async () => new HiddenSecrets({}), seen: new SeenFiles() }
   const result = ask!.run({}, context as unknown as ToolContext)
   await vi.waitFor(() => expect(send).toHaveBeenCalled())
   const { request_id } = JSON.parse(send.mock.lastCall![0])

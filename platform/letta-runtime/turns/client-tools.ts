@@ -10,6 +10,7 @@ import type { Offer } from './borrowed-tools.ts'
 interface Call {
   name: string
   connection: Connection
+  answerId: string
   /** As they were when it began. */
   secrets: HiddenSecrets
   /** Absent once the turn has gone on without the result. */
@@ -103,12 +104,18 @@ export class ClientTools {
                 required,
               ),
             },
-        run: async (input, { callId, signal, secrets }) => {
+        run: async (input, { callId, signal, secrets, seen }) => {
           const { [IN_BACKGROUND]: background, ...rest } = input
           const inBackground = background === true && !ownSwitch
           // The person may have allowed it after a lost line.
           const here = connection.open ? connection : ((await whenBack(signal)) ?? connection)
-          const call = { name, connection: here, secrets: await secrets(), isQuestion: leaves === 'question' }
+          const call = {
+            name,
+            connection: here,
+            answerId: seen.answerId,
+            secrets: await secrets(),
+            isQuestion: leaves === 'question',
+          }
           signal.throwIfAborted()
           return await this.run(call, callId, ownSwitch ? input : rest, inBackground, signal)
         },
@@ -133,10 +140,11 @@ export class ClientTools {
     const id = `tool-${randomUUID()}`
     this.calls.set(id, call)
     const about = { request_id: id, runtime: this.scope, tool_call_id: toolCallId }
+    const asked = { type: 'external_tool_call', ...about, answer_id: call.answerId, tool_name: name, input } as const
     if (inBackground) {
       const { content } = failure('It was cut off: the runtime was closed before it had finished.')
       call.tell = this.expect(taskNotification(name, content, true))
-      connection.send({ type: 'external_tool_call', ...about, tool_name: name, input })
+      connection.send(asked)
       return { content: [{ type: 'text', text: `${name} runs in the background. Its result will come as a message.` }] }
     }
     const { promise, resolve, reject } = Promise.withResolvers<ToolResult>()
@@ -149,7 +157,7 @@ export class ClientTools {
       reject(signal.reason)
     }
     signal.addEventListener('abort', stop)
-    connection.send({ type: 'external_tool_call', ...about, tool_name: name, input })
+    connection.send(asked)
     return await promise.finally(() => signal.removeEventListener('abort', stop))
   }
 
