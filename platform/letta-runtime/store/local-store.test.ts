@@ -336,13 +336,16 @@ test('what answers a question is found behind many messages that have its common
   expect(found!.id).toBe('cat')
 })
 
-test('what was said is found behind many heartbeats, which have its words too', async () => {
+test.each([
+  ['heartbeats', 'telegram', `Reach out on Telegram. ${MAY_STAY_QUIET}`],
+  ['messages from a bot', 'account', '<channel-notification account_id="b">\nGood morning\n</channel-notification>'],
+])('what was said is found behind many %s, which have its words too', async (_, query, text) => {
   const store = openStore(temporaryFolder())
   const agent = await store.createAgent({ name: 'Ana' })
-  const beats = Array.from({ length: 30 }, (_, index) => said(`m${index}`, `Reach out on Telegram. ${MAY_STAY_QUIET}`))
-  const asked = said('asked', 'Is my Telegram bot on?')
-  await store.appendMessages({ agent_id: agent.id, conversation_id: 'default' }, [asked, ...beats])
-  expect(await store.searchMessages(agent.id, 'telegram', 5)).toMatchObject([{ id: 'asked' }])
+  const others = Array.from({ length: 30 }, (_, index) => said(`m${index}`, text))
+  const asked = said('asked', 'Is my Telegram account on?')
+  await store.appendMessages({ agent_id: agent.id, conversation_id: 'default' }, [asked, ...others])
+  expect(await store.searchMessages(agent.id, query, 5)).toMatchObject([{ id: 'asked' }])
 })
 
 test('a transcript that would become too large moves its summarised part to an archived chat', async () => {

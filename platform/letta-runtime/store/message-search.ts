@@ -103,8 +103,15 @@ export const recordText = ({ content, reasoning }: MessageRecord) =>
 export const withDay = (text: string, { date }: MessageRecord) =>
   text && `${text}\n${onTheClock(Date.parse(date)).slice(0, 10)}`
 
+const MARKUP = /<\/?(?:channel-notification|attachment|attached-file|attached-image|sent-gif)\b[^<>]*>/g
+const NAMES = / (?:source|sender_name|chat_title|reply_to|forwarded_from|name|title)="([^"]*)"/g
+
+/** Of what tells of a bot's message or of a file, only the names: else every one of them has an "account" or an "image". */
+const withoutMarkup = (text: string) =>
+  text.replace(MARKUP, tag => [...tag.matchAll(NAMES)].map(([, name]) => name).join('\n'))
+
 /** What somebody said. A heartbeat comes several times a day, and would soon be all that is found of its words. */
 export function searchedText(record: MessageRecord): string {
   const text = recordText(record)
-  return isAutomaticNote(text) ? '' : (readRuntimeNotice(text)?.words ?? withoutDelivery(text))
+  return isAutomaticNote(text) ? '' : withoutMarkup(readRuntimeNotice(text)?.words ?? withoutDelivery(text))
 }
