@@ -74,7 +74,7 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   // What was meant for a sentence is no answer.
   await page.keyboard.type('And then')
   expect(await field.inputValue()).toBe('And then')
-  // Words, not letters: the browser may cut them in two where the page changes meanwhile.
+  // Words, not letters: once in a hundred times the browser cuts them in two, in a bare text area as well.
   for (let step = 0; step < 2; step++) await page.keyboard.press('Control+z')
   expect(await field.inputValue()).toBe('')
   // More than needed leads to nothing that was sent.
