@@ -136,7 +136,7 @@ test('commands that are messages, and messages that look like commands', async (
   await finish()
   await write('/new and more')
   expect(get().activeId).toBeNull()
-  expect(get().drafts).toEqual({})
+  expect(get().drafts).toEqual({ 'new:anna': 'and more' })
 })
 
 test('a command without a chat works in the main chat, and that opens', async () => {

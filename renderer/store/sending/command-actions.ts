@@ -2,7 +2,7 @@ import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { CommandResult } from '../../../bridge/requests/commands.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { CommandActions } from '../actions.ts'
-import { clearComposer, composerKey } from '../composer/composer.ts'
+import { backToComposer, clearComposer, composerKey } from '../composer/composer.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { IDLE, queueAfterWork } from '../turn-end.ts'
 import { isDeliveryHeld, isHeld, isReady } from './queue-holds.ts'
@@ -91,6 +91,8 @@ export function commandActions(tools: StoreTools): CommandActions {
       if (command.runtime) return get().runCommand(command.runtime, args, typed)
       set(clearComposer(state, key))
       get().openChat(null)
+      // What was written behind it begins that chat.
+      if (args) set(state => backToComposer(state, composerKey(state), { text: args, attachments: [] }))
       return Promise.resolve()
     },
 
