@@ -37,15 +37,20 @@ test('what was written to a companion before it was locked can still be read and
   expect(screen.getByLabelText('What you wrote here').textContent).toContain('Half a\nthought')
 })
 
-test('a copy that was opened by hand says what it goes without, and what comes back', async () => {
-  const { show } = await openScreen(<PresenceView />, {
-    listAgents: () => [sampleAgent('anna', { openedByHand: true })],
-  })
-  screen.getByText(
-    /no tools, schedules or bots\. Its tools come back.*and hand over.*Schedules, bots and connectors don't come along/,
-  )
-  await after(() => show(<ChatDock />))
-  screen.getByRole('textbox')
-  await press('No tools, schedules or bots')
-  screen.getByText(/hand over to the new copy/)
-})
+test.each([
+  ['local', /Its tools come back.*and hand over to the new copy.*Schedules, bots and connectors don't come along/],
+  ['cloud', /Its tools don't come back on Ruror Oviva, only on this computer/],
+] as const)(
+  'a copy that was opened by hand (%s) says what it goes without, and what comes back',
+  async (backend, words) => {
+    const { show } = await openScreen(<PresenceView />, {
+      getConnection: () => ({ status: 'ready', backend, detail: '', providers: true }),
+      listAgents: () => [sampleAgent('anna', { openedByHand: true })],
+    })
+    expect(screen.getByText(/no tools, schedules or bots\./).textContent).toMatch(words)
+    await after(() => show(<ChatDock />))
+    screen.getByRole('textbox')
+    await press('No tools, schedules or bots')
+    screen.getByText(words)
+  },
+)
