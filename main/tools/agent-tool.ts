@@ -8,13 +8,19 @@ export const textResult = (text: string): ClientToolResult => ({ content: [{ typ
 /** A failure is told to the companion, so that it can go on. */
 export const errorResult = (text: string): ClientToolResult => ({ ...textResult(text), isError: true })
 
+/** `known`: the earlier ones that the companion had before it, with their whole results. Absent: nobody knows. */
+export interface ToolCall {
+  id: string
+  known?: string[] | undefined
+}
+
 /** For a tool whose work gives a text or fails with a sentence. */
 export const answered =
   (
-    work: (args: Record<string, unknown>, signal?: AbortSignal, answerId?: string) => Promise<string>,
+    work: (args: Record<string, unknown>, signal: AbortSignal | undefined, call: ToolCall) => Promise<string>,
   ): AgentTool['execute'] =>
-  (_toolCallId, args, signal, answerId) =>
-    work(args ?? {}, signal, answerId).then(textResult, error => errorResult(error.message))
+  (id, args, signal, known) =>
+    work(args ?? {}, signal, { id, known }).then(textResult, error => errorResult(error.message))
 
 /** A model may leave an argument out, or send a number or a record for a text. */
 export function textArgument(value: unknown): string {

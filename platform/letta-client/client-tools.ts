@@ -62,7 +62,7 @@ export class ClientTools {
     if (this.#running.has(id)) return
     const cancel = new AbortController()
     this.#running.set(id, { tool, frame, cancel })
-    const result = await resultOf(() => tool.execute(frame.tool_call_id, frame.input, cancel.signal, frame.answer_id))
+    const result = await resultOf(() => tool.execute(frame.tool_call_id, frame.input, cancel.signal, frame.known_calls))
     if (!this.#running.delete(id)) return
     // Told of a call that failed because it was cancelled, the companion would take up again what was stopped.
     if (cancel.signal.aborted && result.isError) return

@@ -5,6 +5,7 @@ import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { partsBelow } from '../../system/parts-below.ts'
+import type { ToolCall } from '../agent-tool.ts'
 import { askInThread } from './ask-in-thread.ts'
 import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath } from './note-path.ts'
 import type { SeenNotes } from './seen-notes.ts'
@@ -24,11 +25,11 @@ async function locate(vault: string, path: string): Promise<{ full: string; foun
   return { full, found }
 }
 
-export async function readNote(vault: string, path: string, seen: SeenNotes, answerId?: string): Promise<string> {
+export async function readNote(vault: string, path: string, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { full, found } = await locate(vault, path)
   if (!found) throw new Error(`There's no note called ${path}.${await askInThread({ vault, missing: path })}`)
   const text = await textOf(full)
-  seen.saw(full, text, answerId)
+  seen.saw(full, text, call)
   return text
 }
 
@@ -44,12 +45,10 @@ interface NoteWrite {
   content: string
   /** Any other than "append" and "replace" creates. */
   mode: string
-  /** Of the answer that it is a part of. */
-  answerId?: string | undefined
 }
 
-export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes): Promise<string> {
-  const { path, content, mode, answerId } = note
+export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes, call: ToolCall): Promise<string> {
+  const { path, content, mode } = note
   const { full, found } = await locate(vault, path)
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
@@ -64,22 +63,22 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes)
   if (found && mode === 'replace') {
     // A rename wouldn't ask whether the note may be written.
     await access(full, constants.W_OK)
-    if (!seen.knows(full, await textOf(full), answerId))
+    if (!seen.knows(full, await textOf(full), call))
       throw new Error(
-        `You don't have ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
+        `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
       )
     writeFileAtomically(full, content, { mode: found.mode })
-    seen.saw(full, content)
+    seen.saw(full, content, call)
     return `Replaced ${shown}.`
   }
   if (!found && (await created(full, content))) {
-    seen.saw(full, content)
+    seen.saw(full, content, call)
     return `Created ${shown}.`
   }
   if (mode !== 'append') throw new Error(taken)
   const before = await textOf(full).catch(() => undefined)
   const added = await append(full, content)
-  if (before !== undefined && seen.knows(full, before)) seen.saw(full, before + added, answerId)
+  if (before !== undefined) seen.added(full, before, before + added, call)
   return `Added to ${shown}.`
 }
 

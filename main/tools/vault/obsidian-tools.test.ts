@@ -2,6 +2,7 @@ import * as fs from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { liveIn } from '../../schedules/calendar.fixture.ts'
+import type { ToolCall } from '../agent-tool.ts'
 import { mediaFolder } from '../media-folder.fixture.ts'
 import { createObsidianTools } from './obsidian-tools.ts'
 import { SeenNotes } from './seen-notes.ts'
@@ -20,9 +21,13 @@ function vaultWith(notes: Record<string, string>) {
   }
   const tools = createObsidianTools(() => vault, new SeenNotes())
   /** Gives the result's text, after "!" for a failure. */
-  async function use(what: string, args?: Record<string, unknown>, answerId?: string): Promise<string> {
+  async function use(
+    what: string,
+    args?: Record<string, unknown>,
+    { id, known }: ToolCall = { id: 'call' },
+  ): Promise<string> {
     const tool = tools.find(({ name }) => name === `obsidian_${what}`)!
-    const { content, isError } = await tool.execute('call', args, undefined, answerId)
+    const { content, isError } = await tool.execute(id, args, undefined, known)
     return `${isError ? '!' : ''}${content.map(item => item.type === 'text' && item.text)}`
   }
   return {
@@ -89,15 +94,20 @@ test('what is meant for a note in a folder begins no second one', async () => {
   expect(await write('Shopping list', '- nails', 'create')).toBe('Created Shopping list.md.')
 })
 
-test('a note is replaced only in an answer after the one that has read it', async () => {
+test('a note is replaced only by a companion that has the whole of it before it', async () => {
   const { use } = vaultWith({ 'List.md': '- milk' })
-  const replace = (content: string, answerId: string) =>
-    use('write', { path: 'List', content, mode: 'replace' }, answerId)
-  await use('read', { path: 'List' }, 'first')
-  expect(await replace('- tea', 'first')).toMatch(/^!You don't have List before you as it is now/)
-  await use('read', { path: 'List' }, 'second')
-  expect(await replace('- milk\n- tea', 'second')).toBe('Replaced List.md.')
-  expect(await replace('- tea\n- milk', 'second')).toBe('Replaced List.md.')
+  const replace = (content: string, id: string, known: string[]) =>
+    use('write', { path: 'List', content, mode: 'replace' }, { id, known })
+  const refused = /^!You don't have the whole of List before you as it is now/
+  await use('read', { path: 'List' }, { id: 'read', known: [] })
+  // Asked for in the same answer.
+  expect(await replace('- tea', 'one', [])).toMatch(refused)
+  await use('read', { path: 'List' }, { id: 'again', known: ['read'] })
+  expect(await replace('- milk\n- tea', 'two', ['read'])).toBe('Replaced List.md.')
+  await use('write', { path: 'List', content: '- figs', mode: 'append' }, { id: 'three', known: ['read', 'two'] })
+  // A summary has taken the place of the first ones.
+  expect(await replace('- figs', 'four', ['three'])).toMatch(refused)
+  expect(await replace('- figs\n- tea', 'four', ['two', 'three'])).toBe('Replaced List.md.')
 })
 
 test('a new note has a name that every system can hold, and is found by the one it was given', async () => {

@@ -1,6 +1,6 @@
 // A companion's way into the person's Obsidian vault, a folder of Markdown files.
 import { stat } from 'node:fs/promises'
-import { type AgentTool, answered, textArgument } from '../agent-tool.ts'
+import { type AgentTool, answered, type ToolCall, textArgument } from '../agent-tool.ts'
 import { askInThread } from './ask-in-thread.ts'
 import { readNote, writeNote } from './note-files.ts'
 import type { SeenNotes } from './seen-notes.ts'
@@ -21,13 +21,18 @@ const allRequired = (properties: Record<string, object>) => ({
 
 /** `seen`: a note is replaced only by who knows it as it is. */
 export function createObsidianTools(readVault: () => string, seen: SeenNotes): AgentTool[] {
-  type Work = (vault: string, args: Record<string, unknown>, signal?: AbortSignal, answerId?: string) => Promise<string>
+  type Work = (
+    vault: string,
+    args: Record<string, unknown>,
+    signal: AbortSignal | undefined,
+    call: ToolCall,
+  ) => Promise<string>
   const inVault = (work: Work) =>
-    answered(async (args, signal, answerId) => {
+    answered(async (args, signal, call) => {
       const vault = readVault()
       const found = vault === '' ? undefined : await stat(vault).catch(() => undefined)
       if (!found?.isDirectory()) throw new Error(NO_VAULT)
-      return work(vault, args, signal, answerId)
+      return work(vault, args, signal, call)
     })
 
   return [
@@ -45,7 +50,7 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       description:
         "Read one note from the user's Obsidian vault by its path, e.g. 'Journal/2026-10-11' (.md is optional).",
       parameters: allRequired({ path: text("The note's path inside the vault.") }),
-      execute: inVault((vault, { path }, _signal, answerId) => readNote(vault, textArgument(path), seen, answerId)),
+      execute: inVault((vault, { path }, _signal, call) => readNote(vault, textArgument(path), seen, call)),
     },
     {
       name: 'obsidian_recent',
@@ -68,11 +73,11 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
         },
       }),
       leaves: 'text',
-      execute: inVault(async (vault, { path, content, mode }, _signal, answerId) => {
+      execute: inVault(async (vault, { path, content, mode }, _signal, call) => {
         // Models call it "text", as for their memory. The note would be replaced by nothing.
         if (content === undefined || content === null) throw new Error('Nothing was written: "content" is missing.')
-        const note = { path: textArgument(path), content: textArgument(content), mode: textArgument(mode), answerId }
-        return await writeNote(vault, note, seen)
+        const note = { path: textArgument(path), content: textArgument(content), mode: textArgument(mode) }
+        return await writeNote(vault, note, seen, call)
       }),
     },
   ]

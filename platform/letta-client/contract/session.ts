@@ -52,12 +52,12 @@ export interface ClientTool {
    * until the call ends, or "nothing" more than the same call before it. Absent: nobody knows.
    */
   leaves?: 'entry' | 'text' | 'removal' | 'question' | 'nothing'
-  /** `answerId`: the same for all calls of one answer, which were written without each other's results. */
+  /** `knownCalls`: the earlier ones that the model had before it, with their whole results, when it made this one. */
   execute(
     toolCallId: string,
     args?: Record<string, unknown>,
     signal?: AbortSignal,
-    answerId?: string,
+    knownCalls?: string[],
   ): Promise<ClientToolResult>
 }
 

@@ -111,8 +111,8 @@ export interface ExternalToolCallFrame {
   request_id: string
   runtime: Scope
   tool_call_id: string
-  /** The same for all calls of one answer: they were written without each other's results. */
-  answer_id: string
+  /** The earlier calls that the model had before it, with their whole results, when it made this one. */
+  known_calls: string[]
   tool_name: string
   input: Json
 }

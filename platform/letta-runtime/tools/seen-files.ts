@@ -1,6 +1,6 @@
 // What a companion knows of which file in one chat. A file that somebody has changed since, or whose whole text its model
 // doesn't have before it, isn't overwritten.
-import { hash, randomUUID } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { StoredMessage } from '../store/store.ts'
 import { type FileMark, isSameMark } from './plain-file.ts'
 
@@ -28,8 +28,8 @@ const LARGE = 1024 * 1024
 const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)
 
 export class SeenFiles {
-  /** Of the model's latest answer. Its calls were written without each other's results. */
-  answerId = ''
+  /** Those that the model had before it, with their whole results, when it was asked last. */
+  calls: string[] = []
   private readonly files = new Map<string, Seen>()
   private readonly deleted = new Set<string>()
 
@@ -68,12 +68,12 @@ export class SeenFiles {
 
   /** `messages`: those that the model is asked with, and that it gets to their ends. What it doesn't get it forgets. */
   asksWith(messages: StoredMessage[]): void {
-    this.answerId = randomUUID()
     const results = new Set(messages.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
     const calls = messages.flatMap(message =>
       message.role === 'assistant' ? message.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : [])) : [],
     )
-    const whole = new Set(calls.filter(id => results.has(id)))
+    this.calls = calls.filter(id => results.has(id))
+    const whole = new Set(this.calls)
     for (const seen of this.files.values()) {
       seen.parts = seen.parts.filter(({ calls }) => calls.every(id => whole.has(id)))
       for (const part of seen.parts) part.isKnown = true

@@ -10,7 +10,7 @@ import type { Offer } from './borrowed-tools.ts'
 interface Call {
   name: string
   connection: Connection
-  answerId: string
+  knownCalls: string[]
   /** As they were when it began. */
   secrets: HiddenSecrets
   /** Absent once the turn has gone on without the result. */
@@ -112,7 +112,7 @@ export class ClientTools {
           const call = {
             name,
             connection: here,
-            answerId: seen.answerId,
+            knownCalls: seen.calls,
             secrets: await secrets(),
             isQuestion: leaves === 'question',
           }
@@ -140,7 +140,13 @@ export class ClientTools {
     const id = `tool-${randomUUID()}`
     this.calls.set(id, call)
     const about = { request_id: id, runtime: this.scope, tool_call_id: toolCallId }
-    const asked = { type: 'external_tool_call', ...about, answer_id: call.answerId, tool_name: name, input } as const
+    const asked = {
+      type: 'external_tool_call',
+      ...about,
+      known_calls: call.knownCalls,
+      tool_name: name,
+      input,
+    } as const
     if (inBackground) {
       const { content } = failure('It was cut off: the runtime was closed before it had finished.')
       call.tell = this.expect(taskNotification(name, content, true))

@@ -582,27 +582,28 @@ test('a call of a foreign program is judged when its turn comes, after what the 
   await ended(client, 'both')
 })
 
-test('what the calls of one answer add to the person’s notes stands there in their order, and they are known as one answer’s', async () => {
+test('what the calls of one answer add to the person’s notes stands there in their order', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
   const chat = await client.newChat()
   const note = { name: 'note', description: '', parameters: {}, leaves: 'text', needsNoPermission: true }
   await client.request('runtime_external_tools_update', { runtime: chat, tools: [note] })
   const notes: unknown[] = []
-  const answers = new Set<string>()
+  const known: number[] = []
   client.socket.on('message', async data => {
     const frame = JSON.parse(String(data))
     if (frame.type !== 'external_tool_call') return
-    answers.add(frame.answer_id)
+    known.push(frame.known_calls.length)
     const { text, ms } = frame.input
     await wait(ms)
     notes.push(text)
     client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content: [], is_error: false }))
   })
   await client.say(chat, '!call note {"text":"# List","ms":200}\n!call note {"text":"Tea","ms":0}\n!say Done.')
-  expect([notes, answers.size]).toEqual([['# List', 'Tea'], 1])
+  expect(notes).toEqual(['# List', 'Tea'])
   await client.say(chat, '!call note {"text":"Salt","ms":0}\n!say Done.')
-  expect(answers.size).toBe(2)
+  // Each tells which results its model had before it.
+  expect(known).toEqual([0, 0, 2])
 })
 
 test('a helper works beside the chat with its own stream and reports', async () => {
