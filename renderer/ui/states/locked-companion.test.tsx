@@ -4,7 +4,7 @@ import type { Locked } from '../../../bridge/records/agents.ts'
 import { ChatDock } from '../../chat/chat-dock.tsx'
 import { AgentSettingsDialog } from '../../companions/settings/agent-settings-dialog.tsx'
 import { PresenceView } from '../../presence/home/presence-view.tsx'
-import { sampleAgent } from '../../store/fixture/bridge.ts'
+import { sampleAgent, sampleSettings } from '../../store/fixture/bridge.ts'
 import { after, openScreen, press } from '../fixture/screen.tsx'
 
 test.each<[Locked, RegExp]>([
@@ -37,14 +37,18 @@ test('what was written to a companion before it was locked can still be read and
   expect(screen.getByLabelText('What you wrote here').textContent).toContain('Half a\nthought')
 })
 
+const OWN = { backend: 'local', useRealLettaHome: false } as const
 test.each([
-  ['local', /Its tools come back.*and hand over to the new copy.*Schedules, bots and connectors don't come along/],
-  ['cloud', /Its tools don't come back on Ruror Oviva, only on this computer/],
+  [OWN, /Its tools come back.*and hand over to the new copy.*Schedules, bots and connectors don't come along/],
+  [{ ...OWN, useRealLettaHome: true }, /Its tools don't come back here.*switch off “Use my existing/],
+  [{ ...OWN, backend: 'cloud' }, /Its tools don't come back here.*choose “This computer”/],
 ] as const)(
-  'a copy that was opened by hand (%s) says what it goes without, and what comes back',
-  async (backend, words) => {
+  'a copy that was opened by hand says what it goes without, and what comes back (%o)',
+  async (place, words) => {
     const { show } = await openScreen(<PresenceView />, {
-      getConnection: () => ({ status: 'ready', backend, detail: '', providers: true }),
+      getSettings: () => sampleSettings(place),
+      updateSettings: () => sampleSettings(place),
+      getConnection: () => ({ status: 'ready', backend: place.backend, detail: '', providers: true }),
       listAgents: () => [sampleAgent('anna', { openedByHand: true })],
     })
     expect(screen.getByText(/no tools, schedules or bots\./).textContent).toMatch(words)
