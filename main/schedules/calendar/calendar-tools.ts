@@ -85,6 +85,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
     }
     const fields = givenFields(args)
+    // The companion doesn't see what the person has noted there, and would write over it.
+    if (stored.notes && typeof fields.notes === 'string') fields.notes = withNote(stored.notes, fields.notes)
     const hasHour = !stored.allDay && !validCalendarDate(stored.start)
     if (hasHour && fields.start !== undefined && validCalendarDate(fields.start)) {
       Object.assign(fields, movedTo(fields.start, fields.end, stored, args.all_day === true))
@@ -136,7 +138,12 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         'Change an event of the Tallowmere calendar. Give its id and the revision you last saw (from calendar_list). Only the fields you pass change; an event that gets another start keeps its length.',
       parameters: {
         type: 'object',
-        properties: { id: { type: 'string' }, revision: { type: 'number' }, ...EVENT_FIELDS },
+        properties: {
+          id: { type: 'string' },
+          revision: { type: 'number' },
+          ...EVENT_FIELDS,
+          notes: { type: 'string', description: 'Added below the notes that the event has.' },
+        },
         required: ['id', 'revision'],
         // Else a companion that gives the new "date" takes the event for moved.
         additionalProperties: false,
@@ -153,6 +160,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     },
   ]
 }
+
+const withNote = (notes: string, added: string) => (notes.includes(added.trim()) ? notes : `${notes}\n${added}`)
 
 const asText = (value: unknown) => String(value ?? '')
 
@@ -173,11 +182,11 @@ function asMoment(time: string): string {
   return validCalendarDate(time) || Number.isNaN(moment) ? time : iso(moment)
 }
 
-/** Only the fields that the call names. */
+/** Only the fields that the call names. Many a model names them all, with null for what it has no text for. */
 function givenFields(args: Args): Partial<CalendarEventInput> {
   const fields: Partial<CalendarEventInput> = {}
   for (const name of ['title', 'location', 'notes'] as const) {
-    if (args[name] !== undefined) fields[name] = asText(args[name])
+    if (args[name] !== undefined && args[name] !== null) fields[name] = asText(args[name])
   }
   for (const name of ['start', 'end'] as const) {
     if (args[name] !== undefined) fields[name] = asMoment(asText(args[name]))

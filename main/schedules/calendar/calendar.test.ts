@@ -191,6 +191,15 @@ test('what a companion plans on the person’s clock keeps its moment when the c
   expect(bounds(start, end, false)).toEqual({ from, to })
 })
 
+test('what the person has noted at an event stays when a companion adds to it', async () => {
+  const { call, add, written } = sharedCalendar()
+  const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
+  let revision = 1
+  for (const notes of ['Bring the card', '', 'Bring the card', null])
+    expect(await call('update', { id, revision: revision++, notes, location: null })).toMatch(/^Updated/)
+  expect(written().events).toMatchObject([{ location: 'Elm Street', notes: 'Door code 4711\nBring the card' }])
+})
+
 test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
