@@ -4,6 +4,7 @@ import { access, lstat, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { textEncoding } from '../../../ground/text-encoding.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 import type { ToolCall } from '../agent-tool.ts'
 import { askInThread } from './ask-in-thread.ts'
@@ -28,17 +29,24 @@ async function locate(vault: string, path: string): Promise<{ full: string; foun
 export async function readNote(vault: string, path: string, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { full, found } = await locate(vault, path)
   if (!found) throw new Error(`There's no note called ${path}.${await askInThread({ vault, missing: path })}`)
-  const text = await textOf(full)
+  const text = wholeText(await startOf(full))
   seen.saw(full, text, call)
   return text
 }
 
-async function textOf(full: string): Promise<string> {
+/** More than a note may have, where it is longer. */
+async function startOf(full: string): Promise<Buffer> {
   const file = await open(full, constants.O_RDONLY | PLAIN_FILE)
-  const bytes = await buffer(file.createReadStream({ end: MAX_NOTE_BYTES }))
+  return await buffer(file.createReadStream({ end: MAX_NOTE_BYTES }))
+}
+
+function wholeText(bytes: Buffer): string {
   if (bytes.length > MAX_NOTE_BYTES) throw new Error('That note is too long to read in one go.')
   return bytes.toString()
 }
+
+/** Lines like "… (rest unchanged)". What they stand for would be gone. */
+const LEFT_OUT = /^[^\p{L}\p{N}\n]*(?:…|\.{3}).*|^\s*[([<].*\bunchanged\b.*/gimu
 
 interface NoteWrite {
   path: string
@@ -50,6 +58,8 @@ interface NoteWrite {
 export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { path, content, mode } = note
   const { full, found } = await locate(vault, path)
+  if (['append', 'replace'].includes(mode) && content.trim() === '')
+    throw new Error('Nothing was written: "content" is empty.')
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
   // Else what was meant for the "Home/Shopping list" begins a second one.
@@ -60,26 +70,31 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
   if (!(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
 
   const shown = partsBelow(vault, full)!.join('/')
-  if (found && mode === 'replace') {
-    // A rename wouldn't ask whether the note may be written.
-    await access(full, constants.W_OK)
-    if (!seen.knows(full, await textOf(full), call))
-      throw new Error(
-        `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
-      )
-    writeFileAtomically(full, content, { mode: found.mode })
-    seen.saw(full, content, call)
-    return `Replaced ${shown}.`
-  }
   if (!found && (await created(full, content))) {
     seen.saw(full, content, call)
     return `Created ${shown}.`
   }
-  if (mode !== 'append') throw new Error(taken)
-  const before = await textOf(full).catch(() => undefined)
-  const added = await append(full, content)
-  if (before !== undefined) seen.added(full, before, before + added, call)
-  return `Added to ${shown}.`
+  if (mode !== 'append' && mode !== 'replace') throw new Error(taken)
+  // A rename wouldn't ask whether the note may be written.
+  await access(full, constants.W_OK)
+  const before = await startOf(full)
+  if (textEncoding(before, before.length <= MAX_NOTE_BYTES)?.name !== 'utf-8')
+    throw new Error(`Nothing was written: ${path} isn't saved as UTF-8, and would be spoilt.`)
+  if (mode === 'append') {
+    const added = await append(full, content)
+    seen.added(full, before.toString(), before + added, call)
+    return `Added to ${shown}.`
+  }
+  const text = wholeText(before)
+  if (!seen.knows(full, text, call))
+    throw new Error(
+      `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
+    )
+  const leftOut = content.match(LEFT_OUT)?.find(line => !text.includes(line.trim()))
+  if (leftOut) throw new Error(`Nothing was replaced: write out what “${leftOut.trim()}” stands for.`)
+  writeFileAtomically(full, content, { mode: found!.mode })
+  seen.saw(full, content, call)
+  return `Replaced ${shown}.`
 }
 
 /** False when a note has appeared there meanwhile. */

@@ -11,7 +11,7 @@ vi.mock('node:fs', { spy: true })
 
 const NO_NOTE = "!That isn't a note inside the vault."
 
-function vaultWith(notes: Record<string, string>) {
+function vaultWith(notes: Record<string, string | Buffer>) {
   const { folder } = mediaFolder()
   const vault = join(folder, 'vault')
   fs.mkdirSync(vault)
@@ -110,6 +110,20 @@ test('a note is replaced only by a companion that has the whole of it before it'
   expect(await replace('- figs\n- tea', 'four', ['two', 'three'])).toBe('Replaced List.md.')
 })
 
+test('a note that isn’t UTF-8 is left as it is', async () => {
+  const { use, write, vault } = vaultWith({
+    'Old.md': Buffer.from('Käse für Jörg', 'latin1'),
+    'Wide.md': Buffer.from('\ufeffKäse', 'utf16le'),
+  })
+  const files = () => ['Old.md', 'Wide.md'].map(name => fs.readFileSync(join(vault, name), 'latin1'))
+  const before = files()
+  for (const path of ['Old', 'Wide']) {
+    await use('read', { path })
+    for (const mode of ['append', 'replace']) expect(await write(path, 'Brot', mode)).toMatch(/isn't saved as UTF-8/)
+  }
+  expect(files()).toEqual(before)
+})
+
 test('a new note has a name that every system can hold, and is found by the one it was given', async () => {
   const { use, write, vault } = vaultWith({ 'Why?/Old?.md': 'Old' })
   expect(await write('Why?/Soup: leek?', 'Cream', 'create')).toBe('Created Why?/Soup- leek.md.')
@@ -163,8 +177,11 @@ test('a note is created, added to and replaced, and never lost', async () => {
   fs.chmodSync(join(vault, 'Journal/Day.md'), 0o664)
   expect(await write('Journal/Day', 'new', 'replace')).toBe('Replaced Journal/Day.md.')
   for (const mode of ['replace', 'append'])
-    expect(await use('write', { path: 'Journal/Day', text: 'newer', mode })).toBe(
-      '!Nothing was written: "content" is missing.',
+    for (const content of [undefined, null, ['newer'], '\n'])
+      expect(await use('write', { path: 'Journal/Day', content, mode })).toMatch(/^!Nothing was written: "content" /)
+  for (const line of ['… (rest unchanged)', '<!-- ... -->', '[The rest is unchanged]'])
+    expect(await write('Journal/Day', `newer\n${line}`, 'replace')).toBe(
+      `!Nothing was replaced: write out what “${line}” stands for.`,
     )
   expect([await read(), fs.statSync(join(vault, 'Journal/Day.md')).mode & 0o777]).toEqual(['new', 0o664])
 

@@ -74,9 +74,9 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       }),
       leaves: 'text',
       execute: inVault(async (vault, { path, content, mode }, _signal, call) => {
-        // Models call it "text", as for their memory. The note would be replaced by nothing.
-        if (content === undefined || content === null) throw new Error('Nothing was written: "content" is missing.')
-        const note = { path: textArgument(path), content: textArgument(content), mode: textArgument(mode) }
+        // Models call it "text", as for their memory, or give a list. The note would be replaced by nothing, or by signs.
+        if (typeof content !== 'string') throw new Error('Nothing was written: "content" must be the text.')
+        const note = { path: textArgument(path), content, mode: textArgument(mode) }
         return await writeNote(vault, note, seen, call)
       }),
     },
