@@ -24,6 +24,7 @@ import { permit } from './calls/permit.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { ContextRoom, contextWindow } from './context/context-window.ts'
 import { noteOfPrompt } from './context/core-memory.ts'
+import { correctedNotes } from './context/corrected-notes.ts'
 import { strangersPrompt, systemPrompt } from './context/prompt.ts'
 import { littleRoom } from './context/small-models.ts'
 import { changedSince, notesToTell, type ToldNotes } from './context/told-notes.ts'
@@ -130,7 +131,11 @@ export async function newExchange(
     const window = windowOf(runtime, agent, conversation)
     const surroundings = { cwd: runtime.folderOf(loop.scope), isHelper: !own }
     if (place.guest?.known === false) return strangersPrompt(store, agent, conversation, window, surroundings)
-    return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, surroundings)
+    const corrected = correctedNotes(exchange.messages, store.memory(agent.id))
+    return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, {
+      ...surroundings,
+      corrected,
+    })
   }
   /** What it had changed in its memory stood in the chat, and now only a new prompt tells of it. */
   const forgot = () => {

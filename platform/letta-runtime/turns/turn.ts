@@ -7,7 +7,6 @@ import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Turn } from './chat-loop.ts'
 import { CLOSED, closeOpenCalls, closeUnanswered, LATEST, leaveAtThat } from './closing-off.ts'
-import { tellingOfNotes } from './context/corrected-notes.ts'
 import { memoryMark } from './context/prompt.ts'
 import { converse } from './converse.ts'
 import { append, type Exchange } from './exchange.ts'
@@ -57,9 +56,7 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     const exchange = await newExchange(runtime, loop, place, [...asking, subagentTool(runtime, loop, place)])
     await append(exchange, closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.'))
     exchange.start = messages.length
-    const message = tellingOfQuestion(turn.input.message, messages)
-    const isStranger = turn.input.guest?.known === false
-    await append(exchange, [isStranger ? message : tellingOfNotes(message, messages, store.memory(agent.id))])
+    await append(exchange, [tellingOfQuestion(turn.input.message, messages)])
     taken()
     if (loop.isOvertaken(turn.input)) return { stopReason: 'end_turn' }
     begun = exchange

@@ -35,12 +35,12 @@ export async function strangersPrompt(
   agent: Agent,
   conversation: Conversation,
   window: number,
-  surroundings: Omit<Surroundings, 'secrets'>,
+  surroundings: Omit<Surroundings, 'secrets' | 'corrected'>,
 ): Promise<string> {
   const own = ownPart(agent, conversation, window)
   if (hasOwnInstructions(conversation)) return own
   const core = coreMemory(await store.memory(agent.id).notes(filesOfPrompt), window, true)
-  return [own, core, surroundingsText({ ...surroundings, secrets: [] })].filter(Boolean).join('\n\n')
+  return [own, core, surroundingsText({ ...surroundings, secrets: [], corrected: [] })].filter(Boolean).join('\n\n')
 }
 
 async function readyPrompt(

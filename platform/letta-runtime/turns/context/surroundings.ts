@@ -7,6 +7,8 @@ export interface Surroundings {
   /** The names of its secrets. */
   secrets: string[]
   isHelper: boolean
+  /** Notes that the chat has otherwise than they are now. */
+  corrected: string[]
 }
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' }
@@ -17,7 +19,7 @@ const HELPER =
 /** Else most models write it for any calculation, and neither the window nor a messenger shows more than its source. */
 const NO_LATEX = 'LaTeX isn’t drawn here: write formulas as in “70 / 1.75² = 22.9”.'
 
-export function surroundingsText({ cwd, secrets, isHelper }: Surroundings, platform = process.platform): string {
+export function surroundingsText({ cwd, secrets, isHelper, corrected }: Surroundings, platform = process.platform): string {
   const [day, date] = localTime(Date.now()).split(' ')
   const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
   return [
@@ -31,5 +33,10 @@ export function surroundingsText({ cwd, secrets, isHelper }: Surroundings, platf
       : []),
     `Working folder: ${cwd}`,
     `Today: ${day} ${date}`,
+    ...(corrected.length > 0
+      ? [
+          `Changed in your memory since you last saw it in this conversation, by your person or elsewhere: ${corrected.join(', ')}. Look at it again before you go by what it said.`,
+        ]
+      : []),
   ].join('\n')
 }
