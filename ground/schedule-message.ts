@@ -1,7 +1,7 @@
 // By which words the message of a schedule or a heartbeat is known again.
 
 /** Ends the prompt of a schedule whose answer goes out through a bot, and says to the companion how. */
-const LAST_LINE = /(?<=\n\n)\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*\n*$/
+const LAST_LINE = /(?<=\n\n)\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
 
 /** Ends what a heartbeat says: it mostly has nothing to send. */
 export const MAY_STAY_QUIET =

@@ -62,7 +62,7 @@ test('what a schedule adds to the words of its person is none of theirs', () => 
   const withExport = `What did we plan?\n\n<attached-file name="chat.md">\n# Chat\n\n${MAY_STAY_QUIET}\n</attached-file>`
   const rows = project(
     said('a', `What is on today?${delivery}`),
-    said('b', `${MAY_STAY_QUIET}${delivery}\n<system-reminder>A note has changed.</system-reminder>`),
+    said('b', `${MAY_STAY_QUIET}${delivery}`),
     said('c', likeIt),
     said('d', withExport),
   )

@@ -88,8 +88,6 @@ test('a schedule that was to reach the phone and didn’t is no success, and tel
   })
   bot.write(ana, `${say('Hello')}\n!say An older answer`)
   await stage.results(1)
-  const note = { path: 'people/ana', text: 'Born on 3 March.', description: 'My sister' }
-  await stage.person.say(stage.chat, `!call memory_insert ${JSON.stringify(note)}\n!say Noted.`)
   const trailer = '\n\n[Deliver via telegram: "Pocket"] When you are done, send it.'
   const lastRun = async (prompt: string) => {
     const add = { ...stage.chat, cron: '0 9 * * *', recurring: true, prompt: prompt + trailer }
@@ -104,10 +102,6 @@ test('a schedule that was to reach the phone and didn’t is no success, and tel
   expect(await lastRun(`${morning}\n!say Done.`)).toMatchObject(sent)
   // Its only bot was called otherwise once.
   expect(await lastRun(say('Good evening', { account_id: 'Purse' }))).toMatchObject({ status: 'success' })
-  // The message then tells the companion of the note, too.
-  const file = { agent_id: stage.chat.agent_id, path: 'people/ana.md' }
-  const { content } = await stage.person.request('read_memory_file', file)
-  await stage.person.request('write_memory_file', { ...file, content: String(content).replace('3', '5') })
   expect(await lastRun('!say Nothing new')).toMatchObject({ status: 'nothing sent', summary: 'Nothing new' })
   await stage.gateway.ask('channel_account_stop', named)
   expect(await lastRun(morning)).toMatchObject({ status: 'error', error: expect.stringContaining('switched off') })

@@ -1,7 +1,6 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
 import { MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-message.ts'
-import { withoutReminders } from '../../../ground/system-reminders.ts'
 import { NOT_SENT, REMINDER } from '../channel-reminder.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'
@@ -18,7 +17,7 @@ const STAYS_QUIET = 'If nothing needs doing, answer only “Nothing to send.”'
 /** Where the answer to this message belongs; undefined when that is the chat itself. */
 export function addresseeOf(asked: StoredMessage | undefined, guest: Guest | undefined, scheduled = false) {
   if (guest) return { channel: String(guest.origin.channel) }
-  const delivery = scheduled && asked ? readDelivery(withoutReminders(plainText(asked))) : undefined
+  const delivery = scheduled && asked ? readDelivery(plainText(asked)) : undefined
   return delivery ? { channel: delivery.channel, account_id: delivery.name } : undefined
 }
 

@@ -48,10 +48,7 @@ test.each([
   const scheduled = { otid: 'schedule-1' }
   expect(await answerTo({ ...scheduled, content: prompt }, known)).toBe(said)
   const sent = { channel: 'telegram', account_id: 'Pocket', message: said }
-  for (const reminder of ['', '\n<system-reminder>A note has changed.</system-reminder>']) {
-    const content = prompt + TO_PHONE + reminder
-    expect(await answerTo({ ...scheduled, content }, known)).toBe(said && JSON.stringify(sent))
-  }
+  expect(await answerTo({ ...scheduled, content: prompt + TO_PHONE }, known)).toBe(said && JSON.stringify(sent))
 })
 
 test('it says how to connect another model whenever one is asked for, and begins a deleted file anew', async () => {

@@ -2,7 +2,6 @@
 // a schedule goes where the schedule says.
 import { FROM_SCHEDULE, readDelivery } from '../../../../ground/schedule-message.ts'
 import { sentWords } from '../../../../ground/sent-words.ts'
-import { withoutReminders } from '../../../../ground/system-reminders.ts'
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 
@@ -25,7 +24,7 @@ export async function* answerWhereAsked(converse: Converse, request: ModelReques
   const { messages, tools } = request
   const asked = messages[from]
   const said = asked ? plainText(asked) : ''
-  const delivery = isFromSchedule(asked) ? readDelivery(withoutReminders(said)) : undefined
+  const delivery = isFromSchedule(asked) ? readDelivery(said) : undefined
   const [, channel = delivery?.channel, body = delivery?.before ?? ''] = NOTIFICATION.exec(said) ?? []
   if (!channel) return yield* converse(request, from)
   if (messages.slice(from).some(message => message.role === 'toolResult' && message.toolName === TOOL)) return
