@@ -19,7 +19,10 @@ const HELPER =
 /** Else most models write it for any calculation, and neither the window nor a messenger shows more than its source. */
 const NO_LATEX = 'LaTeX isn’t drawn here: write formulas as in “70 / 1.75² = 22.9”.'
 
-export function surroundingsText({ cwd, secrets, isHelper, corrected }: Surroundings, platform = process.platform): string {
+export function surroundingsText(
+  { cwd, secrets, isHelper, corrected }: Surroundings,
+  platform = process.platform,
+): string {
   const [day, date] = localTime(Date.now()).split(' ')
   const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
   return [
