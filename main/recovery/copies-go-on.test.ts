@@ -4,6 +4,7 @@ import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { startModelServer } from '../../platform/model-server.fixture.ts'
 import { loadHistory } from '../chat/history/history.ts'
 import { searchMessages } from '../chat/history/message-search.ts'
 import { sendReminderNote } from '../chat/reminder-notes.ts'
@@ -117,11 +118,19 @@ test('a copy isn’t told that its notes were changed, until somebody does so', 
   const agentId = await here.newCompanion()
   const note = { path: 'people/ana', text: 'Born on 3 March.', description: 'My sister' }
   await here.say(agentId, `!call memory_insert ${JSON.stringify(note)}\n!say Noted.`)
+  const { url, asked } = await startModelServer(() => 'Well.')
+  const fields = { baseUrl: url }
+  await here.live.control.request('connect_provider', { provider_id: 'openai-compatible', fields })
+  const client = await here.live.connection.ensureClient()
+  await client.agents.update(agentId, { model: 'openai-compatible/large' })
+
   const { copy, receipt } = await here.restore(await here.backUp(agentId))
   await here.openByHand(receipt.id)
-  await here.say(copy, 'Hello')
+  const isTold = async () => {
+    await here.say(copy, 'Hello')
+    return String(asked.at(-1)!.messages[0]!.content).includes('Changed in your memory')
+  }
+  expect(await isTold()).toBe(false)
   appendFileSync(join(here.memoryOf(copy), 'people/ana.md'), 'In Oslo.\n')
-  await here.say(copy, 'Hello again')
-  const told = (await here.wordsIn(`main:${copy}`)).map(words => words.includes('Changed since'))
-  expect(told).toEqual([false, false, false, false, true, false])
+  expect(await isTold()).toBe(true)
 })

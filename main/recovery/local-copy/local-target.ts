@@ -11,7 +11,7 @@ import { directory } from './real-folders.ts'
 /** What the runtime puts into a new memory. */
 const STARTER = { name: 'MEMORY.md', content: '# Memory\n' }
 
-/** A companion is told of notes that are newer than the last message of a chat: these were there when it was said. */
+/** A companion is told of notes that are newer than what its chats have read of them. */
 const LONG_AGO = new Date('2000-01-01')
 
 const { O_CREAT, O_EXCL, O_NOFOLLOW = 0, O_RDWR, O_WRONLY } = constants
