@@ -10,6 +10,7 @@ import type {
   ToolResultMessage,
   UserMessage,
 } from '../../store/store.ts'
+import { BUILT_IN } from '../built-in/built-in.ts'
 import { localTime } from '../local-time.ts'
 import { withoutEcho } from './endless.ts'
 
@@ -21,6 +22,10 @@ export interface Reader {
 }
 
 const NO_PICTURE: TextPart = { type: 'text', text: '[Here was a picture, which you can’t see.]' }
+
+/** Else a language model reads in its own words that it is none, and goes on like that. */
+const NOT_THE_BUILT_IN =
+  '<system-reminder>The answers above came from a small built-in program. What it said of itself and of what it can’t do isn’t true of you.</system-reminder>'
 
 /** In place of the interface, for an answer that goes without its reasoning. */
 const ANOTHER = 'another'
@@ -36,6 +41,8 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
   const sent: StoredMessage[] = []
   /** The ids under which the calls of the last answer went. */
   const calls = new Map<string, string>()
+  const builtIn = messages.findLastIndex(message => message.role === 'assistant' && message.api === BUILT_IN)
+  const first = builtIn < 0 ? undefined : messages.slice(builtIn).find(({ role }) => role === 'user')
 
   const seen = (parts: (TextPart | ImagePart)[]) =>
     parts.map(part => (part.type === 'image' && !reader.sees(part) ? NO_PICTURE : part))
@@ -50,7 +57,7 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
     } else if (message.role === 'user') {
       calls.clear()
       const parts = typeof message.content === 'string' ? [text(message.content)] : seen(message.content)
-      say(sent, message, [text(heading(message)), ...parts])
+      say(sent, message, [text(heading(message)), ...(message === first ? [text(NOT_THE_BUILT_IN)] : []), ...parts])
     } else {
       const toolCallId = calls.get(message.toolCallId)
       if (toolCallId) addResult(sent, { ...message, toolCallId, content: seen(message.content) }, [...calls.values()])

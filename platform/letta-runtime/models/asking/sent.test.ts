@@ -41,6 +41,17 @@ test('the person and the model take turns, also after a blank answer and in a re
   expect(restored[0]!.content).toHaveLength(1)
 })
 
+test('a model that takes over from the built-in one hears once that it is another', () => {
+  const chat = [{ ...answered('1', [text('I can’t converse.')]), api: 'built-in' }, said('Who are you?')]
+  const asked = sent(false, ...chat)
+  expect(asked.at(-1)!.content).toMatch(/isn’t true of you.*\nWho are you\?$/)
+  expect(sent(false, ...chat, answered('2', [text('Wren.')]), said('Oh!')).map(({ content }) => content)).toEqual([
+    ...asked.map(({ content }) => content),
+    [text('Wren.')],
+    expect.not.stringContaining('true of you'),
+  ])
+})
+
 test('tools go in one order, each as one record whose lists say what they hold', () => {
   const byId = { properties: { ids: { anyOf: [{ type: 'array' }, { type: 'null' }] } }, required: ['ids'] }
   const parameters = { oneOf: [byId], properties: { oneOf: { type: ['array', 'null'], default: { type: 'array' } } } }
