@@ -29,7 +29,7 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   expect((await gateway.ask('channel_routes_list', named)).routes).toMatchObject([known])
   bot.write(ana, 'Remember that my sister is called Mia')
   bot.write(ana, 'What is my sister called?')
-  await soon(() => bot.textsIn(ana.id).at(-1)).toBe('You told me: “my sister is called Mia”.')
+  await soon(() => bot.textsIn(ana.id).at(-1)).toMatch(/^You told me on [-\d]+: “my sister is called Mia”.$/)
   bot.write(ana, 'Forget my sister')
   await soon(() => bot.textsIn(ana.id).at(-1)).toContain('Shall I forget it?')
   bot.write(ana, 'Yes')

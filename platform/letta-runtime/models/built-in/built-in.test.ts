@@ -8,6 +8,7 @@ import { builtInModel } from './built-in.ts'
 
 test.each([
   [`facts.md:5: - My cat is Moss\n${MORE_STANDS_IN}facts.md: read it with path.)`, 'There is more in facts.md:'],
+  ['facts.md:5: - It comes tomorrow (under “Told on 2026-12-28”)', 'You told me on 2026-12-28: “It comes tomorrow”.'],
   ['home/Wi-Fi at home.md:3: It is Otter.', 'In my memory I found: “It is Otter.”.'],
   ['phone/Shed.txt:1: Under the pot.', 'In my memory I found: “Under the pot.”.'],
   [`${IN_LONGER_WORDS}\nfamily.md:1: My parents live in Graz.`, 'Nothing in my memory has these words'],
@@ -65,7 +66,9 @@ test('it says how to connect another model whenever one is asked for, and begins
   expect(await say('<attached-image name="moss.png" />')).toContain('beyond me')
   await say('Remember that my cat is ill\n<attached-image name="moss.png" />')
   const { content } = await client.request('read_memory_file', file)
-  expect(content).toMatch(/^---\nname: facts\n.+\n---\n\n- my cat is called Moss\n- my cat is ill\n$/)
+  expect(content).toMatch(
+    /^---\nname: facts\n.+\n---\n\n## Told on [-\d]+\n\n- my cat is called Moss\n- my cat is ill\n$/,
+  )
 })
 
 test('where its memory is closed to it, it doesn’t say that it keeps what it is told', async () => {

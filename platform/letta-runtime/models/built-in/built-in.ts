@@ -3,6 +3,7 @@ import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-messag
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, MORE_STANDS_IN, noSuchFile } from '../../tools/memory.ts'
+import { localTime } from '../local-time.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 import { answerWhereAsked, isFromSchedule, sentIn } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
@@ -119,7 +120,7 @@ function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Gener
   const refused = [write, look].find(result => result?.isError)
   if (refused) return yield* speak(failed(refused))
   const old = plainText(look).startsWith(noSuchFile(FACTS)) ? NEW_FILE : plainText(look)
-  const { file, reply } = fulfil(change, old)
+  const { file, reply } = fulfil(change, old, localTime(Date.now()).split(' ')[1]!)
   if (write || file === old) yield* speak(reply)
   else {
     const reason = `I was asked to ${change.keep ? 'keep' : 'forget'} this`
@@ -155,7 +156,7 @@ function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown
 
 function hitsIn(lines: ToolResultMessage) {
   const [meant] = plainText(lines).split(IN_LONGER_WORDS)
-  const all = [...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?:- )?(.+)$/gim)]
+  const all = [...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?:- )?(.+?)(?: \(under “Told (on \S+)”\))?$/gim)]
   // An index only says what other files are for.
   const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$/.test(path!))
   return facts.length > 0 ? facts : all
@@ -166,9 +167,10 @@ function found(lines: ToolResultMessage): string {
   const toldBy = hits.every(([, path]) => path === FACTS) ? 'You told me' : 'In my memory I found'
   const more = plainText(lines).split(MORE_STANDS_IN)[1]?.split(':')[0]
   const rest = more ? `\n\nThere is more in ${more}: you can read it under “Memory”.` : ''
+  const [, , fact, day] = hits[0]!
   return hits.length === 1
-    ? `${toldBy}: “${hits[0]![2]}”.${rest}`
-    : `${toldBy}:\n\n${hits.map(hit => `- ${hit[2]}`).join('\n')}${rest}`
+    ? `${toldBy}${day ? ` ${day}` : ''}: “${fact}”.${rest}`
+    : `${toldBy}:\n\n${hits.map(([, , fact, day]) => `- ${fact}${day ? ` (${day})` : ''}`).join('\n')}${rest}`
 }
 
 function* speak(text: string): Generator<ModelEvent> {

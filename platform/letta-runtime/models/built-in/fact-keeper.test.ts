@@ -48,10 +48,11 @@ test.each([
 test('what is told stands beside what was there, and nothing is forgotten unasked', () => {
   let file = '---\nname: facts\n---\n\n- ...\n'
   let reply = ''
+  let today = '2026-12-28'
   const say = (text: string) => {
     const wish = wishIn(text, reply)
     if (wish.kind !== 'change') throw new Error(`${text} is ${wish.kind}`)
-    ;({ file, reply } = fulfil(wish, file))
+    ;({ file, reply } = fulfil(wish, file, today))
     return reply
   }
   const tell = (fact: string) => say(`Remember that ${fact}.`)
@@ -66,12 +67,13 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   for (const answer of ['ok', 'Yes, but only the first']) expect(wishIn(answer, reply).kind).toBe('other')
   expect(say('Yes, forget it please!')).toBe('I’ve forgotten “My dentist is Dr. Weber”, and changed nothing else.')
   say('My boat is called Ida. Please remember that!')
+  today = '2026-12-29'
   tell('My wife’s boat is called Ada')
   expect(say('Forget my boat')).toContain('Which of these')
   expect(wishIn('Yes', reply).kind).toBe('other')
   expect(say('Forget that “my boat is called Ida. Please remember that”')).toContain('I’ve forgotten')
   expect(say('Forget everything')).toContain('what it is about')
   expect(file).toBe(
-    '---\nname: facts\n---\n\n- ...\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- what is in this file\n- My wife’s boat is called Ada\n',
+    '---\nname: facts\n---\n\n- ...\n\n## Told on 2026-12-28\n\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- what is in this file\n\n## Told on 2026-12-29\n\n- My wife’s boat is called Ada\n',
   )
 })

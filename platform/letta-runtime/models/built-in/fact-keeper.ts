@@ -60,15 +60,20 @@ const factsIn = (text: string) => text.split('\n').flatMap(line => (/^- \S/.test
 
 const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
 
-/** The text of the file after the change, and what to say about it. */
-export function fulfil({ keep, forget = '' }: Change, file: string): { file: string; reply: string } {
+/**
+ * The text of the file after the change, and what to say about it. A fact stands below the day on which it was told: who
+ * reads “tomorrow” later has to know.
+ */
+export function fulfil({ keep, forget = '' }: Change, file: string, today: string): { file: string; reply: string } {
   const known = factsIn(file)
   if (keep) {
     if (known.some(fact => plain(fact) === plain(keep))) return { file, reply: 'I know that already.' }
     const before = file.trimEnd()
+    const heading = `## Told on ${today}`
+    const isBelow = before.match(/^#+ .*/gm)?.at(-1) === heading
     // Not "I'll remember": they may have asked to be reminded, or mean a file or what was said before.
     const reply = `These words are in my memory now: “${keep}”.`
-    return { file: `${before}\n${before.endsWith('---') ? '\n' : ''}- ${keep}\n`, reply }
+    return { file: `${before}\n${isBelow ? '' : `\n${heading}\n\n`}- ${keep}\n`, reply }
   }
   const gone = known.filter(fact => plain(fact) === plain(forget))
   if (gone.length > 0) {
