@@ -79,7 +79,8 @@ export class ClientTools {
         properties?: Record<string, unknown>
         required?: string[]
       }
-      const ownSwitch = Object.hasOwn(properties, IN_BACKGROUND)
+      // What needs no permission is quick, and the model is to have what it reads before it goes on.
+      const isAsItIs = needsNoPermission === true || Object.hasOwn(properties, IN_BACKGROUND)
       return {
         name,
         description,
@@ -89,7 +90,7 @@ export class ClientTools {
         needsNoPermission,
         ...(connection.client && { lentBy: connection.client }),
         leaves,
-        parameters: ownSwitch
+        parameters: isAsItIs
           ? parameters
           : {
               ...parameters,
@@ -106,7 +107,7 @@ export class ClientTools {
             },
         run: async (input, { callId, signal, secrets, seen }) => {
           const { [IN_BACKGROUND]: background, ...rest } = input
-          const inBackground = background === true && !ownSwitch
+          const inBackground = background === true && !isAsItIs
           // The person may have allowed it after a lost line.
           const here = connection.open ? connection : ((await whenBack(signal)) ?? connection)
           const call = {
@@ -117,7 +118,7 @@ export class ClientTools {
             isQuestion: leaves === 'question',
           }
           signal.throwIfAborted()
-          return await this.run(call, callId, ownSwitch ? input : rest, inBackground, signal)
+          return await this.run(call, callId, isAsItIs ? input : rest, inBackground, signal)
         },
       }
     })

@@ -599,7 +599,10 @@ test('what the calls of one answer add to the person’s notes stands there in t
     notes.push(text)
     client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content: [], is_error: false }))
   })
-  await client.say(chat, '!call note {"text":"# List","ms":200}\n!call note {"text":"Tea","ms":0}\n!say Done.')
+  await client.say(
+    chat,
+    '!call note {"text":"# List","ms":200,"run_in_background":true}\n!call note {"text":"Tea","ms":0}\n!say Done.',
+  )
   expect(notes).toEqual(['# List', 'Tea'])
   await client.say(chat, '!call note {"text":"Salt","ms":0}\n!say Done.')
   // Each tells which results its model had before it.
