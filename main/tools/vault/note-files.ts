@@ -45,8 +45,8 @@ function wholeText(bytes: Buffer): string {
   return bytes.toString()
 }
 
-/** Lines like "… (rest unchanged)". What they stand for would be gone. */
-const LEFT_OUT = /^[^\p{L}\p{N}\n]*(?:…|\.{3}).*|^\s*[([<].*\bunchanged\b.*/gimu
+/** Lines like "… (rest unchanged)", but not "...options" in code. What they stand for would be gone. */
+const LEFT_OUT = /^[^\p{L}\p{N}\n]*(?:…|\.{3}(?!\w)).*|^\s*[([<.].*\bunchanged\b.*/gimu
 
 interface NoteWrite {
   path: string

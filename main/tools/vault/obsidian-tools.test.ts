@@ -175,15 +175,15 @@ test('a note is created, added to and replaced, and never lost', async () => {
   expect(await write('Journal/Day', 'lost', 'replace')).toBe('!The disk is full.')
   expect([await read(), fs.readdirSync(join(vault, 'Journal'))]).toEqual(['a\nb', ['Day.md']])
   fs.chmodSync(join(vault, 'Journal/Day.md'), 0o664)
-  expect(await write('Journal/Day', 'new', 'replace')).toBe('Replaced Journal/Day.md.')
+  expect(await write('Journal/Day', 'new\n  ...options', 'replace')).toBe('Replaced Journal/Day.md.')
   for (const mode of ['replace', 'append'])
     for (const content of [undefined, null, ['newer'], '\n'])
       expect(await use('write', { path: 'Journal/Day', content, mode })).toMatch(/^!Nothing was written: "content" /)
-  for (const line of ['… (rest unchanged)', '<!-- ... -->', '[The rest is unchanged]'])
+  for (const line of ['… (rest unchanged)', '<!-- ... -->', '...rest unchanged'])
     expect(await write('Journal/Day', `newer\n${line}`, 'replace')).toBe(
       `!Nothing was replaced: write out what “${line}” stands for.`,
     )
-  expect([await read(), fs.statSync(join(vault, 'Journal/Day.md')).mode & 0o777]).toEqual(['new', 0o664])
+  expect([await read(), fs.statSync(join(vault, 'Journal/Day.md')).mode & 0o777]).toEqual(['new\n  ...options', 0o664])
 
   const both = await Promise.all([write('Race', 'Created Race.md.', 'create'), write('Race', 'second', 'create')])
   expect(both.filter(result => result.startsWith('Created'))).toHaveLength(1)
