@@ -85,6 +85,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
     }
     const fields = givenFields(args)
+    if (Object.keys(fields).length === 0) throw new Error('Nothing was changed.')
     // The companion doesn't see what the person has noted there, and would write over it.
     if (stored.notes && typeof fields.notes === 'string') fields.notes = withNote(stored.notes, fields.notes)
     const hasHour = !stored.allDay && !validCalendarDate(stored.start)

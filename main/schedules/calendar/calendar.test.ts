@@ -195,8 +195,9 @@ test('what the person has noted at an event stays when a companion adds to it', 
   const { call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
   let revision = 1
-  for (const notes of ['Bring the card', '', 'Bring the card', null])
+  for (const notes of ['Bring the card', '', 'Bring the card'])
     expect(await call('update', { id, revision: revision++, notes, location: null })).toMatch(/^Updated/)
+  expect(await call('update', { id, revision, notes: null })).toBe('Failed: Nothing was changed.')
   expect(written().events).toMatchObject([{ location: 'Elm Street', notes: 'Door code 4711\nBring the card' }])
 })
 
