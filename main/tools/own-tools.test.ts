@@ -50,6 +50,7 @@ test('what the person has written into a note since the chat read it isn’t rep
   const read = () => use(tools, 'obsidian_read', { path: 'Shopping' })
   expect(await write('Milk', 'create')).toBe('Created Shopping.md.')
   expect(await write('Eggs', 'append')).toBe('Added to Shopping.md.')
+  expect(tools.titleOf!('obsidian_write', { path: 'Shopping', mode: 'replace' })).toContain('replace all of Shopping')
   expect(await write('Eggs\n', 'replace')).toBe('Replaced Shopping.md.')
   appendFileSync(list, 'Bread\n')
   expect(await write('Tea\n', 'replace')).toMatch(/^!.*nothing was replaced\. Read it first/)
