@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { renamePatiently } from '../../../ground/files-in-use.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { AccountAccess } from './account-service.ts'
-import { mergeAccountCopy, REMOTE_MAIN } from './memory/account-copy.ts'
+import { dateAsChanged, mergeAccountCopy, REMOTE_MAIN } from './memory/account-copy.ts'
 import { accountGit } from './memory/account-git.ts'
 import { AttachedRepositories } from './memory/attached-repositories.ts'
 import { git } from './memory/git.ts'
@@ -121,6 +121,7 @@ export class CloudMemory implements Memory {
     try {
       const author = await this.#local.authorOfClone()
       await this.#remote(parent, url => ['clone', '-q', '-b', 'main', ...author, url, temporary])
+      await dateAsChanged(temporary)
       await renamePatiently(temporary, this.folder)
     } catch (error) {
       await rm(temporary, { recursive: true, force: true })

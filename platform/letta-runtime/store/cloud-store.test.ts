@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -176,6 +176,22 @@ test('what an outage kept on this computer is sent by the next contact, and call
   end()
   expect((await open('desk').memory(agent.id).list()).sync_pending).toBe(false)
   expect(await open('phone').memory(agent.id).read('b.txt')).toBe('b')
+})
+
+test('a note is no younger where it is fetched than where it was written', async () => {
+  const ageOn = async (name: string, path: string) => {
+    const memory = open(name).memory(agent.id)
+    await memory.read(path)
+    return statSync(join(memory.folder, path)).mtimeMs
+  }
+  const write = async (path: string) => {
+    await store.memory(agent.id).write(path, 'a', 'a')
+    return Date.now()
+  }
+  const first = await write('a.txt')
+  expect(await ageOn('laptop', 'a.txt')).toBeLessThanOrEqual(first)
+  const second = await write('b.txt')
+  expect(await ageOn('laptop', 'b.txt')).toBeLessThanOrEqual(second)
 })
 
 test('a note that was changed here and not committed, and elsewhere too, is named as what holds the exchange', async () => {

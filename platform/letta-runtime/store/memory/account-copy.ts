@@ -1,7 +1,7 @@
 // Brings a clone and the account's copy of the memory, as it was last fetched, together. Nothing here reaches the account.
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { lutimes, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { git, gitBytes } from './git.ts'
 import { isMerging } from './left-by-git.ts'
@@ -35,6 +35,23 @@ export async function mergeAccountCopy(folder: string): Promise<void> {
   const [here, there] = await Promise.all(['HEAD', REMOTE_MAIN].map(name => shaOf(folder, name)))
   // Refused when somebody has committed here since.
   await git(folder, ['merge', '-q', '--ff-only', await merged(folder, here!, there!)])
+  await dateAsChanged(folder, `${here}..HEAD`)
+}
+
+/**
+ * Git dates a file by when it arrived on this computer. A chat that wrote a note on another one would be told that it was
+ * changed since.
+ */
+export async function dateAsChanged(folder: string, commits = 'HEAD'): Promise<void> {
+  const log = await git(folder, ['log', '--diff-merges=combined', '--name-only', '--format=%x00%ct', commits, '--'])
+  const changed = new Map<string, number>()
+  // The newest first.
+  for (const commit of log.split('\0').slice(1)) {
+    const [seconds, ...paths] = commit.split('\n').filter(Boolean)
+    for (const path of paths) if (!changed.has(path)) changed.set(path, Number(seconds))
+  }
+  // Some are no longer there.
+  for (const [path, time] of changed) await lutimes(join(folder, path), time, time).catch(() => {})
 }
 
 const shaOf = async (folder: string, name: string) => (await git(folder, ['rev-parse', '--verify', name])).trim()
