@@ -25,7 +25,7 @@ const NO_PICTURE: TextPart = { type: 'text', text: '[Here was a picture, which y
 
 /** Else a language model reads in its own words that it is none, and goes on like that. */
 const NOT_THE_BUILT_IN =
-  '<system-reminder>The answers above came from a small built-in program. What it said of itself and of what it can’t do isn’t true of you.</system-reminder>'
+  '<system-reminder>Some of the answers above came from a small built-in program. What it said of itself and of what it can’t do isn’t true of you.</system-reminder>'
 
 /** In place of the interface, for an answer that goes without its reasoning. */
 const ANOTHER = 'another'

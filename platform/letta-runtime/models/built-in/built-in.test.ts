@@ -9,6 +9,7 @@ import { builtInModel } from './built-in.ts'
 test.each([
   [`facts.md:5: - My cat is Moss\n${MORE_STANDS_IN}facts.md: read it with path.)`, 'There is more in facts.md:'],
   ['facts.md:5: - It comes tomorrow (under “Told on 2026-12-28”)', 'You told me on 2026-12-28: “It comes tomorrow”.'],
+  ['facts.md:6: Told on 2026-12-28', 'Nothing in my memory has these words'],
   ['home/Wi-Fi at home.md:3: It is Otter.', 'In my memory I found: “It is Otter.”.'],
   ['phone/Shed.txt:1: Under the pot.', 'In my memory I found: “Under the pot.”.'],
   [`${IN_LONGER_WORDS}\nfamily.md:1: My parents live in Graz.`, 'Nothing in my memory has these words'],
@@ -22,6 +23,11 @@ test('what was told in other words is shown all the same', async () => {
   for (const question of ['What’s in your memory?', 'What else do you remember?'])
     expect(await answerTo(question, 'Nothing speaks of that.')).toContain('What do you know about me?')
   expect(await answerTo('What can you tell me about Ana?', 'facts.md:5: - Ana sings')).toContain('Ana sings')
+})
+
+test('what was written while the computer was off stands below the day on which it was written', async () => {
+  const asked = { content: 'Remember that it comes tomorrow', metadata: { created_at: '2026-12-27T12:00:00Z' } }
+  expect(await answerTo(asked, 'There is no file facts.md in the memory.')).toContain('Told on 2026-12-27')
 })
 
 test('in a group it is asked by its name', async () => {

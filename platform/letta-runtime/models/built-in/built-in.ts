@@ -1,5 +1,6 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
 import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-message.ts'
+import { writtenAt } from '../../store/message-records.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, MORE_STANDS_IN, noSuchFile } from '../../tools/memory.ts'
@@ -85,7 +86,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : NO_MEMORY)
   else if (isFromSchedule(asked)) yield* remind(text, wish.kind === 'find', results)
   else if (text === '' && !hasFiles) yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
-  else if (wish.kind === 'change') yield* changeFacts(wish, results)
+  else if (wish.kind === 'change') yield* changeFacts(wish, asked!, results)
   else if (wish.kind === 'find' && !hasFiles && !ABOUT_ITSELF.test(text)) yield* findFacts(text, results, isKnown)
   else if (wish.kind === 'secret') yield* speak(NO_SECRETS)
   else if (asksToForget(before)) yield* speak(`I’ve forgotten nothing. ${HOW_TO_ASK}`)
@@ -112,7 +113,7 @@ const wordsOf = (answer: StoredMessage) => `${plainText(answer)}${sentIn(answer)
 const saidIt = (message: StoredMessage) => message.role === 'assistant' && wordsOf(message).includes(WHAT_IT_IS)
 
 /** First it looks at what it knows, then it writes, then it says what it did. */
-function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Generator<ModelEvent> {
+function* changeFacts(change: Change, asked: StoredMessage, [look, write]: ToolResultMessage[]): Generator<ModelEvent> {
   if (!look) {
     yield callTo('Memory', { path: FACTS })
     return
@@ -120,7 +121,7 @@ function* changeFacts(change: Change, [look, write]: ToolResultMessage[]): Gener
   const refused = [write, look].find(result => result?.isError)
   if (refused) return yield* speak(failed(refused))
   const old = plainText(look).startsWith(noSuchFile(FACTS)) ? NEW_FILE : plainText(look)
-  const { file, reply } = fulfil(change, old, localTime(Date.now()).split(' ')[1]!)
+  const { file, reply } = fulfil(change, old, localTime(writtenAt(asked)).split(' ')[1]!)
   if (write || file === old) yield* speak(reply)
   else {
     const reason = `I was asked to ${change.keep ? 'keep' : 'forget'} this`
@@ -156,7 +157,10 @@ function* findFacts(question: string, [first, all]: ToolResultMessage[], isKnown
 
 function hitsIn(lines: ToolResultMessage) {
   const [meant] = plainText(lines).split(IN_LONGER_WORDS)
-  const all = [...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?:- )?(.+?)(?: \(under “Told (on \S+)”\))?$/gim)]
+  // Of a day whose facts are forgotten, the heading stays.
+  const all = [
+    ...meant!.matchAll(/^(.+?\.(?:md|txt)):\d+: (?!Told on \S+$)(?:- )?(.+?)(?: \(under “Told (on \S+)”\))?$/gim),
+  ]
   // An index only says what other files are for.
   const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$/.test(path!))
   return facts.length > 0 ? facts : all
