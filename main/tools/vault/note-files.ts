@@ -59,7 +59,7 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
   const { path, content, mode } = note
   const { full, found } = await locate(vault, path)
   if (['append', 'replace'].includes(mode) && content.trim() === '')
-    throw new Error('Nothing was written: "content" is empty.')
+    throw new Error('Nothing was written: "content" is empty. To clear a note, replace it by its heading.')
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
   // Else what was meant for the "Home/Shopping list" begins a second one.
