@@ -56,7 +56,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         if (!calendar.calendarAccess().includes(agentId)) {
           throw new Error("The user hasn't allowed you to use their calendar.")
         }
-        return textResult(work(isRecord(args) ? withoutQuotes(args) : {}))
+        return textResult(work(isRecord(args) ? asMeant(args) : {}))
       } catch (failure) {
         return errorResult((failure as Error).message)
       }
@@ -166,15 +166,19 @@ const withNote = (notes: string, added: string) => (notes.includes(added.trim())
 
 const asText = (value: unknown) => String(value ?? '')
 
-/** Many a model writes its numbers as text, and "True". */
-function withoutQuotes(args: Args): Args {
+/**
+ * Many a model writes its numbers as text, and "True". Many name every field, with null for what they don't change; only a
+ * reminder goes by it.
+ */
+function asMeant(args: Args): Args {
   const meant = (value: unknown) => {
     const text = asText(value).trim().toLowerCase()
     if (text === 'true' || text === 'false') return text === 'true'
     return /^-?\d+(?:\.\d+)?$/.test(text) ? Number(text) : value
   }
-  const named = ['revision', 'all_day', 'reminder_minutes'].filter(name => name in args)
-  return { ...args, ...Object.fromEntries(named.map(name => [name, meant(args[name])])) }
+  const given = Object.entries(args).filter(([name, value]) => value !== null || name === 'reminder_minutes')
+  const unquoted = ['revision', 'all_day', 'reminder_minutes']
+  return Object.fromEntries(given.map(([name, value]) => [name, unquoted.includes(name) ? meant(value) : value]))
 }
 
 /** What is planned on this clock stays at its moment when the computer travels, as what the person enters. */
@@ -183,11 +187,11 @@ function asMoment(time: string): string {
   return validCalendarDate(time) || Number.isNaN(moment) ? time : iso(moment)
 }
 
-/** Only the fields that the call names. Many a model names them all, with null for what it has no text for. */
+/** Only the fields that the call names. */
 function givenFields(args: Args): Partial<CalendarEventInput> {
   const fields: Partial<CalendarEventInput> = {}
   for (const name of ['title', 'location', 'notes'] as const) {
-    if (args[name] !== undefined && args[name] !== null) fields[name] = asText(args[name])
+    if (args[name] !== undefined) fields[name] = asText(args[name])
   }
   for (const name of ['start', 'end'] as const) {
     if (args[name] !== undefined) fields[name] = asMoment(asText(args[name]))

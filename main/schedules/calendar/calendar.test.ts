@@ -201,6 +201,18 @@ test('what the person has noted at an event stays when a companion adds to it', 
   expect(written().events).toMatchObject([{ location: 'Elm Street', notes: 'Door code 4711\nBring the card' }])
 })
 
+test.each([
+  ['2026-10-15T15:00', '2026-10-15T17:00'],
+  ['2026-10-15', '2026-10-17'],
+])('an event at %s keeps what a companion names without a value', async (start, end) => {
+  const { call, add, written } = sharedCalendar()
+  const stored = { end, allDay: !start.includes('T'), location: 'Elm Street' }
+  const { id } = add('Trip', start, stored)
+  const empty = { start: null, end: null, all_day: null, location: null, notes: null }
+  expect(await call('update', { id, revision: 1, title: 'Journey', ...empty })).toMatch(/^Updated/)
+  expect(written().events).toMatchObject([{ title: 'Journey', start, ...stored }])
+})
+
 test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
