@@ -4,6 +4,7 @@ import { access, lstat, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { refuseLeftOut } from '../../../ground/left-out.ts'
 import { textEncoding } from '../../../ground/text-encoding.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 import type { ToolCall } from '../agent-tool.ts'
@@ -44,9 +45,6 @@ function wholeText(bytes: Buffer): string {
   if (bytes.length > MAX_NOTE_BYTES) throw new Error('That note is too long to read in one go.')
   return bytes.toString()
 }
-
-/** Lines like "… (rest unchanged)", but not "...options" in code. What they stand for would be gone. */
-const LEFT_OUT = /^[^\p{L}\p{N}\n]*(?:…|\.{3}(?!\w)).*|^\s*[([<.].*\bunchanged\b.*/gimu
 
 interface NoteWrite {
   path: string
@@ -90,8 +88,7 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
     throw new Error(
       `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
     )
-  const leftOut = content.match(LEFT_OUT)?.find(line => !text.includes(line.trim()))
-  if (leftOut) throw new Error(`Nothing was replaced: write out what “${leftOut.trim()}” stands for.`)
+  refuseLeftOut(content, text)
   writeFileAtomically(full, content, { mode: found!.mode })
   seen.saw(full, content, call)
   return `Replaced ${shown}.`

@@ -164,6 +164,23 @@ test('a file that somebody has changed, or that was never read, isn’t overwrit
   expect(readFileSync(path, 'utf8')).toBe('four')
 })
 
+test('what a model leaves out of the new text isn’t lost', async () => {
+  const letter = 'Dear Ana,\nthe door code is 4711.\nYours, Robin\n'
+  const { cwd, run } = folder({ 'letter.md': letter })
+  await run('Read', { file_path: 'letter.md' })
+  const content = 'Dear Anna,\n… (rest unchanged)'
+  const changes: [string, Input][] = [
+    ['Write', { content }],
+    ['Edit', { old_string: letter, new_string: content }],
+  ]
+  for (const [name, change] of changes)
+    await expect(run(name, { file_path: 'letter.md', ...change })).rejects.toThrow(
+      'write out what “… (rest unchanged)”',
+    )
+  expect(readFileSync(join(cwd, 'letter.md'), 'utf8')).toBe(letter)
+  await run('Edit', { file_path: 'letter.md', old_string: 'Yours,', new_string: '… and so on.\nYours,' })
+})
+
 test('what a change is said to have made stays, however many come at the same moment', async () => {
   const { cwd, run, runBeside } = folder({ 'list.md': '# List\n' })
   await run('Read', { file_path: 'list.md' })

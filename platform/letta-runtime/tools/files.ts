@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
+import { refuseLeftOut } from '../../../ground/left-out.ts'
 import type { PdfText } from '../../../ground/pdf-text.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
 import { inThread } from '../system/in-thread.ts'
@@ -159,6 +160,7 @@ const write: Tool = {
     else refuseUnheld(path, context)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
     const old = before && form ? textIn(before.bytes, form, given) : ''
+    refuseLeftOut(given, old)
     const secrets = (await context.secrets()).thatShow(given, old)
     const content = secrets.restore(given, old)
     secrets.refuseNames(content, words => old.includes(words))
@@ -231,6 +233,8 @@ const edit: Tool = {
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
     if (piece === given) throw new Error('The new text is the same as the old one. Nothing was changed.')
+    // What is only added, or corrected in its place, stands for nothing else.
+    if (given.length < piece.length) refuseLeftOut(given, piece)
     const whole = textIn(before.bytes, form, piece, given)
     const secrets = (await context.secrets()).thatShow(piece, whole)
     const original = secrets.original(piece, whole)

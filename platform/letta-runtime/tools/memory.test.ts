@@ -170,6 +170,9 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(refusal).toMatch(/a memory file may have[\s\S]*\n\nNothing was changed\.$/)
   expect(refusal).not.toContain('stays in the memory folder')
   expect(await call('Memory', { path: 'facts' })).toContain('Ana sails.')
+  expect(await call('memory_rethink', { path: 'facts', content: 'Leo rows.\n[… rest unchanged …]' })).toMatch(
+    'write out',
+  )
   // As a prompt shows it.
   expect(await call('memory_rethink', { path: 'facts', content: 'Ana dives.' })).toBe('Saved facts.md.')
   expect(await memory.read('facts.md')).toBe('---\nname: facts\ndescription: Ana dives.\n---\n\nAna dives.')

@@ -2,6 +2,7 @@
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { keptName } from '../../../ground/as-on-disk.ts'
+import { refuseLeftOut } from '../../../ground/left-out.ts'
 import { beginningOf, isBeginning, withBeginning } from '../../../ground/note-beginning.ts'
 import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
@@ -222,10 +223,12 @@ const replace: Tool = {
   async run(input, context) {
     const file = fileIn(input, context)
     const old = await context.memory.read(file)
+    const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
+    if (given.length < piece.length) refuseLeftOut(given, piece)
     const secrets = await context.secrets()
     const changed = async (part: string) => {
-      const original = secrets.original(text(input, 'old_string'), part)
-      const pieces = await replaceText(part, ...asItStands(part, original, text(input, 'new_string')))
+      const original = secrets.original(piece, part)
+      const pieces = await replaceText(part, ...asItStands(part, original, given))
       return pieces.map(piece => (typeof piece === 'string' ? piece : part.slice(piece.from, piece.to))).join('')
     }
     // First below the description: that may hold the same words, and prompts don't show it beside the text.
@@ -235,7 +238,7 @@ const replace: Tool = {
       error => (error.message === NOT_FOUND ? changed(old) : Promise.reject(error)),
     )
     const saved = await save(file, content, old, input, context)
-    return text(input, 'new_string').trim() ? saved : saved + STAYS_ELSEWHERE
+    return given.trim() ? saved : saved + STAYS_ELSEWHERE
   },
 }
 
@@ -267,6 +270,7 @@ const rewrite: Tool = {
         throw new Error(
           `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
         )
+      refuseLeftOut(content, old ?? '')
       return await save(file, withFront(file, content, old), old, input, context, true)
     }
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
