@@ -23,7 +23,7 @@ import { GivenUp } from './converse.ts'
 import type { Input } from './input.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
 import type { Mark, Marks } from './reflections.ts'
-import { heard, isReport, withoutStrangers } from './strangers-words.ts'
+import { answeredBy, heard, isReport, withoutStrangers } from './strangers-words.ts'
 import { sendHelper } from './subagents.ts'
 
 /** Of what is read at once, in characters. */
@@ -202,7 +202,7 @@ const withoutQuotes = (text: string) =>
 /** What is "tomorrow" in a message is read days later. */
 const speakerOf = (message: StoredMessage) => {
   if (message.metadata?.compaction) return 'Summary of earlier messages'
-  if (message.role === 'assistant') return 'You'
+  if (message.role === 'assistant') return answeredBy(message)
   return `${heard(message).by}, ${localTime(writtenAt(message))}`
 }
 

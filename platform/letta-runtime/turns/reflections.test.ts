@@ -285,7 +285,7 @@ test('a reflection reads what was said through tools: on Telegram, aloud, and in
   await client.open(chat, settings)
   await client.ask('execute_command', { runtime: chat, command_id: 'dream', args: '' })
   const read = textOf(asked.find(isReflection)!)
-  expect(read).toMatch(/You: Which boat\?.*The blue one!/)
+  expect(read).toMatch(/A small built-in program: Which boat\?.*The blue one!/)
   expect(read).toMatch(/Person, [^>]*: The user answered:.*> - And which day\?/)
   expect(read).toMatch(/Person, [^>]*: - Which pier\?/)
 })

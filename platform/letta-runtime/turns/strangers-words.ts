@@ -2,11 +2,12 @@
 // the person's main chat, they are answered from their own words alone.
 import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
 import { NOT_SENT } from '../channel-reminder.ts'
+import { BUILT_IN } from '../models/built-in/built-in.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
 import { STRANGERS_FILE } from '../received-folder.ts'
 import { textOf } from '../store/message-records.ts'
-import type { StoredMessage, UserMessage } from '../store/store.ts'
+import type { AssistantMessage, StoredMessage, UserMessage } from '../store/store.ts'
 import {
   forwardsStrangers,
   HEARD_STRANGERS,
@@ -44,6 +45,9 @@ export function heard(message: StoredMessage): { by: 'Person' | 'Notice'; words:
   if (notice?.isAnswer) return { by: 'Person', words: notice.words }
   return { by: isReport(message) ? 'Notice' : 'Person', words }
 }
+
+/** For a language model: what the built-in one said of itself isn't true of it. */
+export const answeredBy = ({ api }: AssistantMessage) => (api === BUILT_IN ? 'A small built-in program' : 'You')
 
 /** For a reflection. Once strangers have spoken in a chat, the companion's own words there may be theirs again. */
 export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {

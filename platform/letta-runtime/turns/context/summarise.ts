@@ -10,7 +10,7 @@ import { textOf, writtenAt } from '../../store/message-records.ts'
 import { estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage } from '../../store/store.ts'
 import { waitedForLoading } from '../loading.ts'
-import { heard } from '../strangers-words.ts'
+import { answeredBy, heard } from '../strangers-words.ts'
 import { fairShare, shortenedText } from './fit-messages.ts'
 
 const MOST_WORDS = 600
@@ -117,7 +117,7 @@ function lineOf(message: StoredMessage): string {
     const most = wordsOfCall(name, input) ? undefined : 300
     return ` [calls ${name} ${JSON.stringify(input).slice(0, most)}]`
   })
-  return `You: ${withoutEcho(plainText(message))}${called.join('')}`
+  return `${answeredBy(message)}: ${withoutEcho(plainText(message))}${called.join('')}`
 }
 
 /** How many of the first lines make a piece; at least one. */
