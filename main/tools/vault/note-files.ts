@@ -4,6 +4,7 @@ import { access, lstat, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { splitFront } from '../../../ground/front-block.ts'
 import { refuseLeftOut } from '../../../ground/left-out.ts'
 import { textEncoding } from '../../../ground/text-encoding.ts'
 import { partsBelow } from '../../system/parts-below.ts'
@@ -89,9 +90,18 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
       `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
     )
   refuseLeftOut(content, text)
-  writeFileAtomically(full, content, { mode: found!.mode })
-  seen.saw(full, content, call)
-  return `Replaced ${shown}.`
+  const properties = splitFront(content) ? '' : propertiesOf(text)
+  writeFileAtomically(full, properties + content, { mode: found!.mode })
+  seen.saw(full, properties + content, call)
+  return `Replaced ${shown}.${properties && ' Its properties stayed.'}`
+}
+
+/** A note's tags and aliases stand above its text, and many a model leaves them out when it writes that anew. */
+function propertiesOf(text: string): string {
+  const front = splitFront(text)
+  // Two lines across a text are none.
+  if (!front || !/^[^\s:]+:/m.test(front.block)) return ''
+  return front.body ? text.slice(0, -front.body.length) : `${text.trimEnd()}\n`
 }
 
 /** False when a note has appeared there meanwhile. */

@@ -110,6 +110,20 @@ test('a note is replaced only by a companion that has the whole of it before it'
   expect(await replace('- figs\n- tea', 'four', ['two', 'three'])).toBe('Replaced List.md.')
 })
 
+test.each([
+  ['---\ntags: [home]\n---\n\n', 'Old', ''],
+  ['---\ntags: [home]\n---\n', '', ''],
+  ['', '---\nOld\n---\n', ''],
+  ['', '---\ntags: [home]\n---\nOld', '---\ntags: []\n---\n'],
+])('a replaced note keeps the properties %j', async (kept, rest, given) => {
+  const { use, write, vault } = vaultWith({ 'Garden.md': kept + rest })
+  await use('read', { path: 'Garden' })
+  for (const text of ['New', 'Newer']) {
+    expect(await write('Garden', given + text, 'replace')).toMatch(/^Replaced Garden\.md\./)
+    expect(fs.readFileSync(join(vault, 'Garden.md'), 'utf8')).toBe(kept + given + text)
+  }
+})
+
 test('a note that isn’t UTF-8 is left as it is', async () => {
   const { use, write, vault } = vaultWith({
     'Old.md': Buffer.from('Käse für Jörg', 'latin1'),
