@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { refuseLeftOut } from './left-out.ts'
 
-const refusal = (text: string) => {
+const refusal = (text: string, before = 'Once upon a time\nthere was a queen ...\nThe end\n… she said.\n') => {
   try {
-    refuseLeftOut(text, 'Once upon a time\n… she said.')
+    refuseLeftOut(text, before)
   } catch (error) {
     return (error as Error).message
   }
@@ -34,4 +34,5 @@ test('a line that stands for others is told from one that only begins with dots'
     '## Unchanged',
   ])
     expect(refusal(`New\n${line}\nlast`)).toBeNull()
+  expect(refusal('Blätter\n… fallen\nweit', 'Leaves\n… fall\nfar')).toBeNull()
 })

@@ -233,7 +233,7 @@ const edit: Tool = {
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
     if (piece === given) throw new Error('The new text is the same as the old one. Nothing was changed.')
-    // What is only added, or corrected in its place, stands for nothing else.
+    // What is only added stands for nothing else.
     if (given.length < piece.length) refuseLeftOut(given, piece)
     const whole = textIn(before.bytes, form, piece, given)
     const secrets = (await context.secrets()).thatShow(piece, whole)
