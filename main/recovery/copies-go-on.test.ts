@@ -62,6 +62,8 @@ test.each([
     const rowsOf = async (chatId: string) => (await loadHistory(live, chatId, 100)).rows
     const kinds = async () => (await rowsOf(main)).map(({ kind }) => kind)
     expect(result.contextCoverage).toBe(coverage)
+    // Both go by the standard prompt.
+    expect((await (await live.connection.ensureClient()).agents.retrieve(copy)).system).toBeNull()
     expect(await kinds()).toEqual(expect.arrayContaining(['compaction', 'user', 'tool_call', 'assistant']))
     for (const word of ['heron', 'otter']) expect(await searchMessages(here, copy, word)).not.toEqual([])
     const named = (await conversations.listConversations(copy)).filter(chat => !chat.main)
@@ -112,6 +114,20 @@ test.each([
     ])
   },
 )
+
+test('a companion that moves to an account still goes by the standard prompt', async () => {
+  const here = await recoveryFixture()
+  const cloud = await startCloud()
+  onTestFinished(cloud.close)
+  const account = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
+  const there = await recoveryFixture(account)
+  const client = await there.live.connection.ensureClient()
+  const snapshot = await here.backUp(await here.newCompanion())
+  vi.spyOn(there.backupFolder, 'openStore').mockImplementation(() => here.backupFolder.openStore())
+  const { copy } = await there.restore(snapshot)
+  vi.restoreAllMocks()
+  expect((await client.agents.retrieve(copy)).system).toBeNull()
+})
 
 test('a copy isn’t told that its notes were changed, until somebody does so', async () => {
   const here = await recoveryFixture()

@@ -36,7 +36,7 @@ async function createPlainCopy({ service, input, operationTag }: Attempt): Promi
       name,
       ...(description !== undefined && { description }),
       ...(model !== undefined && { model }),
-      systemPrompt,
+      ...(systemPrompt !== null && { systemPrompt }),
       memfs: true,
       ...{ memory: [], baseTools: [], tools: [], skills: [], skillSources: [] },
       tags: ['tallowmere-recovery', 'recovery-inactive', operationTag],

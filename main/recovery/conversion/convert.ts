@@ -25,7 +25,7 @@ export async function convertCloudSteps(
   const writer = new VolumeWriter(options, sink)
   await writer.writeAgent()
   if (typeof options.agent.system !== 'string') {
-    report.loss.notes.push('The captured agent record carries no system prompt; the local agent gets an empty one.')
+    report.loss.notes.push('The captured agent record carries no system prompt; the local agent gets the standard one.')
   }
   const excluded = new Set(options.excludeChats)
   for await (const chat of options.conversations) {

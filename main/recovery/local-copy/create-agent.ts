@@ -23,7 +23,7 @@ export async function createAgent(client: CreatingClient, input: NewCopy): Promi
       ...{ memory: [], baseTools: [], tools: [], skills: [], skillSources: [] },
       tags: ['tallowmere-recovery', 'recovery-inactive', tag],
       ...(model !== undefined && { model }),
-      systemPrompt,
+      ...(systemPrompt !== null && { systemPrompt }),
     })
   } catch (error) {
     const message = messageOf(error)

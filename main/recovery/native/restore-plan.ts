@@ -88,8 +88,11 @@ export async function createNativeRestorePlan(options: PlanOptions): Promise<Nat
   async function keep(path: string, bytes: Buffer): Promise<void> {
     files.push(staging === null ? { path, bytes } : await stageFile(staging, path, bytes))
   }
-  const { name, tags, hidden } = parseRecord(await fileBytes(before[0]!), 'agent record')
-  const agent = { ...source.agent, id: destinationAgentId, name, tags, hidden: hidden ?? false }
+  const own = parseRecord(await fileBytes(before[0]!), 'agent record')
+  const { name, tags, hidden } = own
+  // From Ruror Oviva comes no prompt for a companion that goes by the standard one; its copy was made with that.
+  const system = source.agent.system || own.system
+  const agent = { ...source.agent, id: destinationAgentId, name, tags, hidden: hidden ?? false, system }
   await keep(agentPath(destinationAgentId), recordBytes(agent))
   const conversationIds = new Map<string, string>()
   const messageIds: IdPair[][] = []

@@ -35,7 +35,8 @@ export interface NewCopy {
   name: string
   description?: string
   model?: string
-  systemPrompt?: string
+  /** Null for the one that every companion has without a prompt of its own. */
+  systemPrompt?: string | null
   provenance: { storeId: string; sourceAgentId: string; snapshotId: string; snapshotIdentity: string }
   /** Only for a destination that can import one. */
   agentFile?: Uint8Array

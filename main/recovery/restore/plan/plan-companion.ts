@@ -84,10 +84,8 @@ export async function planAgentRecord(draft: PlanDraft): Promise<Record<string, 
       config.description = record.description
       applied('description')
     }
-    if (typeof record.system === 'string') {
-      config.systemPrompt = record.system
-      applied('system')
-    }
+    config.systemPrompt = typeof record.system === 'string' ? record.system : null
+    if (config.systemPrompt !== null) applied('system')
     if (record.model) {
       if (!isModelHandle(record.model)) {
         throw new Error('Model handle is unsafe; provider URLs and credentials are not restored.')
