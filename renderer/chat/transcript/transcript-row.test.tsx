@@ -207,6 +207,11 @@ test.each([
     String.raw`C:\Users\Ana Berg\.ssh or \\nas\_old cost \$5, C:\\Users\\.ssh`,
     String.raw`<p dir="auto">C:\Users\Ana Berg\.ssh or \\nas\_old cost $5, C:\Users\.ssh</p>`,
   ],
+  [
+    'indented paragraphs',
+    '\tThe lamp.\n\n\t“No.”\n\t  So\n\n```\nls\n```',
+    '<p dir="auto" class="whitespace-pre-wrap">The lamp.\n\n“No.”\n  So</p>\n<pre style="outline-offset: -2px;"><code>ls\n</code></pre>',
+  ],
   ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
   const { container } = await show({ kind: 'assistant', key: 'a', text })
