@@ -147,6 +147,7 @@ test('a copy isn’t told that its notes were changed, until somebody does so', 
     return String(asked.at(-1)!.messages[0]!.content).includes('Changed in your memory')
   }
   expect(await isTold()).toBe(false)
+  expect(asked.at(-1)!.messages[0]!.content).toContain('You can’t use tools in this chat')
   appendFileSync(join(here.memoryOf(copy), 'people/ana.md'), 'In Oslo.\n')
   expect(await isTold()).toBe(true)
 })

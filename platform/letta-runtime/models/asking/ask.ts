@@ -39,7 +39,7 @@ import { WholeCalls } from './whole-calls.ts'
 import { Wire } from './wire.ts'
 import { asMeant } from './written-parts.ts'
 
-const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
+export const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
 const FEWER_TOOLS =
   'This model takes fewer tools than you have, so some of your connectors’ are missing. When you need one of them, say so: your person can switch off others.'
 

@@ -1,5 +1,6 @@
 // What a companion has to know of where it works. What changes least comes first, since providers keep a prompt ready
 // only as far as it is the same.
+import { NO_TOOLS } from '../../models/asking/ask.ts'
 import { localTime } from '../../models/local-time.ts'
 
 export interface Surroundings {
@@ -7,6 +8,8 @@ export interface Surroundings {
   /** The names of its secrets. */
   secrets: string[]
   isHelper: boolean
+  /** Not so in a restored copy that the person opened by hand. */
+  hasTools: boolean
   /** Notes that the chat has otherwise than they are now. */
   corrected: string[]
 }
@@ -20,13 +23,14 @@ const HELPER =
 const NO_LATEX = 'LaTeX isn’t drawn here: write formulas as in “70 / 1.75² = 22.9”.'
 
 export function surroundingsText(
-  { cwd, secrets, isHelper, corrected }: Surroundings,
+  { cwd, secrets, isHelper, hasTools, corrected }: Surroundings,
   platform = process.platform,
 ): string {
   const [day, date] = localTime(Date.now()).split(' ')
   const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
   return [
     ...(isHelper ? [HELPER, ''] : [NO_LATEX]),
+    ...(hasTools ? [] : [NO_TOOLS]),
     `System: ${SYSTEMS[platform] ?? platform}`,
     ...(kept
       ? [
