@@ -11,8 +11,8 @@ const KB = 1024
 const MAX_IMAGE_BYTES = 5 * KB * KB
 const MAX_PDF_BYTES = 20 * KB * KB
 const MAX_TEXT_BYTES = 200 * KB
-/** The longest text that a message takes. */
-const MAX_TEXT_LENGTH = 200_000
+/** The longest text that can be attached. */
+export const MAX_TEXT_LENGTH = 200_000
 
 /** Read as text whatever the system calls them. */
 const TEXT_EXTENSIONS = [

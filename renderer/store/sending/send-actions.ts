@@ -3,7 +3,7 @@ import '../rules-without-eval.ts'
 import { MAX_MESSAGE } from '../../../bridge/records/chat.ts'
 import { chatRequests } from '../../../bridge/requests/chat.ts'
 import type { SendActions } from '../actions.ts'
-import { MAX_ATTACHMENTS } from '../composer/attachment-files.ts'
+import { MAX_ATTACHMENTS, MAX_TEXT_LENGTH } from '../composer/attachment-files.ts'
 import { clearComposer, composerKey, composerMatches } from '../composer/composer.ts'
 import { sessionModel } from '../model-choice.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
@@ -57,7 +57,9 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
     }
     if (text.length > MAX_MESSAGE) {
       const [most, length] = [MAX_MESSAGE, text.length].map(count => count.toLocaleString())
-      set({ notice: `A message can have ${most} characters, and this one has ${length}. Attach the text as a file.` })
+      const way =
+        text.length > MAX_TEXT_LENGTH ? 'Save it as a file and choose its folder below' : 'Attach the text as a file'
+      set({ notice: `A message can have ${most} characters, and this one has ${length}. ${way}.` })
       return null
     }
     try {
