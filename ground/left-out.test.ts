@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { refuseLeftOut } from './left-out.ts'
 
-const refusal = (text: string, before = 'Once upon a time\nthere was a queen ...\nThe end\n… she said.\n') => {
+const refusal = (text: string, before: string) => {
   try {
     refuseLeftOut(text, before)
   } catch (error) {
@@ -10,29 +10,46 @@ const refusal = (text: string, before = 'Once upon a time\nthere was a queen ...
   return null
 }
 
-test('a line that stands for others is told from one that only begins with dots', () => {
-  for (const line of [
-    '… (rest unchanged)',
-    '...rest unchanged',
-    '...(unchanged)',
-    '[The rest is unchanged]',
-    '<!-- ... -->',
-    '  // ... existing code ...',
-    '# … (Rest wie bisher)',
-    '- ...',
-  ])
-    expect(refusal(`New\n${line}\nlast`)).toBe(`Nothing was replaced: write out what “${line.trim()}” stands for.`)
-  for (const line of [
-    '…and then it rained.',
-    '…über Nacht',
-    'To be continued …',
-    '… she said.',
-    '  ...options,',
-    '  ...(isNew && { id }),',
-    '    ...',
-    '["a", "b"]',
-    '## Unchanged',
-  ])
-    expect(refusal(`New\n${line}\nlast`)).toBeNull()
-  expect(refusal('Blätter\n… fallen\nweit', 'Leaves\n… fall\nfar')).toBeNull()
+test.each([
+  '… (rest unchanged)',
+  '… (Rest wie bisher)',
+  '...rest unchanged',
+  '...(unchanged)',
+  '[The rest is unchanged]',
+  '<!-- ... -->',
+  '  // ...existing code...',
+  '  {/* ... existing code ... */}',
+  '// rest of the code remains the same',
+  '# ... other settings',
+  '...existing notes...',
+  '- ...',
+])('“%s” stands for lines, and only where some are gone', line => {
+  const text = `New\nand longer\n${line}\nlast`
+  expect(refusal(text, 'Old\nlast')).toContain(`Nothing was replaced: write out what “${line.trim()}” stands for.`)
+  expect(refusal(text, 'New\nlast')).toBeNull()
+  expect(refusal(text, `Old\n${line}`)).toBeNull()
 })
+
+test.each([
+  '…and then it rained.',
+  '……我不知道。',
+  'To be continued …',
+  '  ...options,',
+  '  ...rest,',
+  '  ...(isNew && { id }),',
+  '    ...',
+  '["a", "b"]',
+  '.../src/main.ts',
+  '// Leaves the text unchanged.',
+  '## The rest of the text',
+])('“%s” stands for itself', line => {
+  expect(refusal(line, 'Old\nlines')).toBeNull()
+})
+
+test.each(['“… what?” she said.', '“……”', '... on User {', '...     print(x)', '           ...);'])(
+  '“%s” may stand for lines where a text gets shorter',
+  line => {
+    expect(refusal(`New\n${line}`, 'Old\nlines')).toBeNull()
+    expect(refusal(`New\n${line}`, 'Old\nlines\nlast')).toContain('write out')
+  },
+)

@@ -1,19 +1,37 @@
 // Models that are to write a whole text anew write "… (rest unchanged)" in place of what they don't change. It would be gone.
 
-/** Dots that stand alone, but neither "...options" or Python's empty body in code, nor "…and then" in a story. */
-const DOTS = String.raw`(?![ \t]+\.{3}$)[^\p{L}\p{N}\n]*(?:…|\.{3})(?![\p{L}\p{N}_$([{'"]).*`
-const REMARK = String.raw`[ \t]*[([<.…].*\bunchanged\b.*`
-const LEFT_OUT = new RegExp(`^(?:${DOTS}|${REMARK})`, 'gimu')
+const COMMENT = String.raw`(?://|\{?/\*|#|<!--)`
+const DOTS = String.raw`(?:…|\.{3})`
+/** Python's empty body. */
+const EMPTY_BODY = String.raw`(?!\s+\.{3}$)`
 
-const leftOutIn = (text: string): string[] => (text.match(LEFT_OUT) ?? []).map(line => line.trim())
+/** Stand for lines: dots alone or in a comment, "… (as before)", "...old notes...", and what says so in words. */
+const SURELY = [
+  String.raw`^\s*${COMMENT}\s*${DOTS}`,
+  String.raw`^${EMPTY_BODY}[\s*-]*[([]?${DOTS}(?:\s+\(.*\)|.*${DOTS})?[\s)\]]*$`,
+  String.raw`^[\s*_-]*[([<.…].*\bunchanged\b`,
+  String.raw`^\s*(?:${COMMENT}|[([.…])\W*(?:the )?(?:existing|rest\b.*) (?:code|file|function|same|unchanged)\b`,
+].map(mark => new RegExp(mark, 'i'))
+/** May stand for lines, unlike "...options" in code and "…and then" in a story. */
+const PERHAPS = new RegExp(String.raw`^${EMPTY_BODY}[^\p{L}\p{N}]*${DOTS}(?![\p{L}\p{N}_$([{'"./…])`, 'u')
 
-/** `before`: what the new text replaces. Its own lines may stand there again. */
+const missingIn = (text: string, lines: string[]): string[] => {
+  const there = new Set(text.split('\n').map(line => line.trim()))
+  return lines.filter(line => line.trim() && !there.has(line.trim()))
+}
+
+/** `before`: what the new text replaces. What is only added to it stands for nothing else. */
 export function refuseLeftOut(text: string, before: string): void {
-  if (before.trim() === '') return
-  const lines = leftOutIn(text)
-  const linesBefore = leftOutIn(before)
-  // Of a poem that is corrected or translated no line is gone.
-  if (lines.length <= linesBefore.length && text.split('\n').length >= before.split('\n').length) return
-  const line = lines.find(line => !linesBefore.includes(line))
-  if (line) throw new Error(`Nothing was replaced: write out what “${line}” stands for.`)
+  const lines = text.split('\n')
+  const linesBefore = before.split('\n')
+  if (missingIn(text, linesBefore).length === 0) return
+  // Of a story that is corrected or translated no line is gone.
+  const isShorter = lines.length < linesBefore.length
+  const line = missingIn(before, lines).find(
+    line => SURELY.some(mark => mark.test(line)) || (isShorter && PERHAPS.test(line)),
+  )
+  if (!line) return
+  throw new Error(
+    `Nothing was replaced: write out what “${line.trim()}” stands for. If it stands for no lines, word it differently.`,
+  )
 }

@@ -194,7 +194,7 @@ test('a note is created, added to and replaced, and never lost', async () => {
     for (const content of [undefined, null, ['newer'], '\n'])
       expect(await use('write', { path: 'Journal/Day', content, mode })).toMatch(/^!Nothing was written: "content" /)
   for (const line of ['… (rest unchanged)', '<!-- ... -->', '...rest unchanged'])
-    expect(await write('Journal/Day', `newer\n${line}`, 'replace')).toBe(
+    expect(await write('Journal/Day', `newer\n${line}`, 'replace')).toContain(
       `!Nothing was replaced: write out what “${line}” stands for.`,
     )
   expect([await read(), fs.statSync(join(vault, 'Journal/Day.md')).mode & 0o777]).toEqual(['new\n  ...options', 0o664])

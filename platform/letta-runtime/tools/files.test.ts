@@ -179,7 +179,7 @@ test('what a model leaves out of the new text isn’t lost', async () => {
     )
   expect(readFileSync(join(cwd, 'letter.md'), 'utf8')).toBe(letter)
   await run('Edit', { file_path: 'letter.md', old_string: 'Yours,', new_string: '… and so on.\nYours,' })
-  await run('Edit', { file_path: 'letter.md', old_string: '… and so on.', new_string: '… and so.' })
+  await run('Edit', { file_path: 'letter.md', old_string: 'and so on.', new_string: '…' })
 })
 
 test('what a change is said to have made stays, however many come at the same moment', async () => {

@@ -233,8 +233,8 @@ const edit: Tool = {
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
     if (piece === given) throw new Error('The new text is the same as the old one. Nothing was changed.')
-    // What is only added stands for nothing else.
-    if (given.length < piece.length) refuseLeftOut(given, piece)
+    // "and so on" may become "…".
+    if (piece.includes('\n')) refuseLeftOut(given, piece)
     const whole = textIn(before.bytes, form, piece, given)
     const secrets = (await context.secrets()).thatShow(piece, whole)
     const original = secrets.original(piece, whole)

@@ -224,7 +224,7 @@ const replace: Tool = {
     const file = fileIn(input, context)
     const old = await context.memory.read(file)
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
-    if (given.length < piece.length) refuseLeftOut(given, piece)
+    if (piece.includes('\n')) refuseLeftOut(given, piece)
     const secrets = await context.secrets()
     const changed = async (part: string) => {
       const original = secrets.original(piece, part)
