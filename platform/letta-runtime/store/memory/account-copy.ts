@@ -43,7 +43,7 @@ export async function mergeAccountCopy(folder: string): Promise<void> {
  * changed since.
  */
 export async function dateAsChanged(folder: string, commits = 'HEAD'): Promise<void> {
-  const log = await git(folder, ['log', '--diff-merges=combined', '--name-only', '--format=%x00%ct', commits, '--'])
+  const log = await git(folder, ['log', '-c', '--name-only', '--format=%x00%ct', commits, '--'])
   const changed = new Map<string, number>()
   // The newest first.
   for (const commit of log.split('\0').slice(1)) {
