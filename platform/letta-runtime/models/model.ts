@@ -137,6 +137,9 @@ export class TooLong extends ModelFailure {
   }
 }
 
+/** Said to a model that takes no tools, and in a chat that has none. */
+export const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
+
 /** In place of the arguments of a call that can't be read, or wasn't written to its end. */
 export const UNREADABLE = 'unreadable_arguments'
 

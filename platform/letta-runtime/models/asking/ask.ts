@@ -14,6 +14,7 @@ import {
   type ModelEvent,
   ModelFailure,
   type ModelRequest,
+  NO_TOOLS,
   plainText,
   TooLong,
   titleOf,
@@ -39,7 +40,6 @@ import { WholeCalls } from './whole-calls.ts'
 import { Wire } from './wire.ts'
 import { asMeant } from './written-parts.ts'
 
-export const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
 const FEWER_TOOLS =
   'This model takes fewer tools than you have, so some of your connectors’ are missing. When you need one of them, say so: your person can switch off others.'
 

@@ -1,7 +1,7 @@
 // What a companion has to know of where it works. What changes least comes first, since providers keep a prompt ready
 // only as far as it is the same.
-import { NO_TOOLS } from '../../models/asking/ask.ts'
 import { localTime } from '../../models/local-time.ts'
+import { NO_TOOLS } from '../../models/model.ts'
 
 export interface Surroundings {
   cwd: string
