@@ -26,7 +26,7 @@ test.each([
 ])('“%s” stands for lines, and only where some are gone', line => {
   const text = `New\nand longer\n${line}\nlast`
   expect(refusal(text, 'Old\nlast')).toContain(`Nothing was replaced: write out what “${line.trim()}” stands for.`)
-  expect(refusal(text, 'New\nlast')).toBeNull()
+  expect(refusal(text, '---\ntags: [home]\n---\n\nNew\nlast')).toBeNull()
   expect(refusal(text, `Old\n${line}`)).toBeNull()
 })
 

@@ -1,4 +1,5 @@
 // Models that are to write a whole text anew write "… (rest unchanged)" in place of what they don't change. It would be gone.
+import { splitFront } from './front-block.ts'
 
 const COMMENT = String.raw`(?://|\{?/\*|#|<!--)`
 const DOTS = String.raw`(?:…|\.{3})`
@@ -23,7 +24,8 @@ const missingIn = (text: string, lines: string[]): string[] => {
 /** `before`: what the new text replaces. What is only added to it stands for nothing else. */
 export function refuseLeftOut(text: string, before: string): void {
   const lines = text.split('\n')
-  const linesBefore = before.split('\n')
+  // What stands above a note stays also when it's left out.
+  const linesBefore = (splitFront(before)?.body ?? before).split('\n')
   if (missingIn(text, linesBefore).length === 0) return
   // Of a story that is corrected or translated no line is gone.
   const isShorter = lines.length < linesBefore.length
