@@ -73,9 +73,10 @@ export function MemoryDetail({
         </FollowRelativeLink>
       </div>
       <section>
-        <h4 className="mb-1 font-semibold">
+        {/* No deeper: the note's own headings stand above it. */}
+        <h3 className="mb-1 font-semibold">
           Connected memories <span className="ml-1 font-normal text-hint">{connected.length}</span>
-        </h4>
+        </h3>
         {connected.length === 0 && <p className="text-quiet">No links to other memories yet.</p>}
         <div className="-mx-2">
           {connected.map(other => (
