@@ -20,11 +20,10 @@ const tokensOf = ({ text }: Asked) => Math.ceil(text.length / 3.7)
 const words = (tokens: number) => 'and so on '.repeat(tokens * 0.4)
 const isSummary = ({ body }: Asked) => body.messages[0].content.startsWith('You summarise')
 
+const factsIn = ({ text }: Asked) => new Set(text.match(/fact-\d+/g))
+
 /** Its summary is the facts that it was told. */
-function answer(asked: Asked): Reply {
-  const facts = new Set(asked.text.match(/fact-\d+/g))
-  return says(isSummary(asked) ? `Known: ${[...facts].join(' ')}` : 'Noted.')
-}
+const answer = (asked: Asked): Reply => says(isSummary(asked) ? `Known: ${[...factsIn(asked)].join(' ')}` : 'Noted.')
 
 const llamaCpp = (n_prompt_tokens: number, n_ctx: number) =>
   refusal(400, 'the request exceeds the available context size, try increasing it', {
@@ -103,13 +102,7 @@ test.each([
     expect(textOf(await client.say(chat, `fact-${turn} ${words(900)}`))).toBe('Noted.')
   }
   expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(0)
-  expect(
-    new Set(
-      chats()
-        .at(-1)!
-        .text.match(/fact-\d+/g),
-    ).size,
-  ).toBe(12)
+  expect(factsIn(chats().at(-1)!).size).toBe(12)
   expect(await listed(client)).toEqual([model])
 })
 
@@ -178,13 +171,7 @@ test('a long chat that moves to a small model is summarised in pieces that fit',
   await client.open(chat, { execution_settings: { model: 'llama-cpp/small' } })
   expect(textOf(await client.say(chat, 'Well?'))).toBe('Noted.')
   expect(chats().filter(asked => tokensOf(asked) > 8_192)).toHaveLength(1)
-  expect(
-    new Set(
-      chats()
-        .at(-1)!
-        .text.match(/fact-\d+/g),
-    ).size,
-  ).toBe(10)
+  expect(factsIn(chats().at(-1)!).size).toBe(10)
   const listed = await client.history(chat)
   expect(listed.filter(({ message_type }: Json) => message_type === 'summary_message')).toHaveLength(1)
   expect(listed.at(-1).content).toBe('Noted.')
