@@ -65,9 +65,7 @@ const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLo
  * reads “tomorrow” later has to know.
  */
 export function fulfil({ keep, forget = '' }: Change, file: string, today: string): { file: string; reply: string } {
-  const known = factsIn(file)
   if (keep) {
-    if (known.some(fact => plain(fact) === plain(keep))) return { file, reply: 'I know that already.' }
     const before = file.trimEnd()
     const heading = `## Told on ${today}`
     const isBelow = before.match(/^#+ .*/gm)?.at(-1) === heading
@@ -75,6 +73,8 @@ export function fulfil({ keep, forget = '' }: Change, file: string, today: strin
     const reply = `These words are in my memory now: “${keep}”.`
     return { file: `${before}\n${isBelow ? '' : `\n${heading}\n\n`}- ${keep}\n`, reply }
   }
+  // "I parked on level 3" may have been told on several days.
+  const known = [...new Set(factsIn(file))]
   const gone = known.filter(fact => plain(fact) === plain(forget))
   if (gone.length > 0) {
     const lines = file.split('\n').filter(line => !gone.some(fact => line === `- ${fact}`))
