@@ -67,7 +67,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
 const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
-const ABOUT_ITSELF = /^(?:who|what|why|how)(?: are you\b|\W*$)|^what can you do\b|\bhelp\b|\bmodels?\b/i
+const ABOUT_ITSELF = /^(?:who|what|why|how)(?: are you\b|\W*$)|^what can you do\b|^(?!.*\bmy\b).*\b(?:help|models?)\b/i
 const FACTS = 'facts.md'
 const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in their own words\n---\n\n'
 
