@@ -55,7 +55,7 @@ test('what the person has written into a note since the chat read it isn’t rep
   appendFileSync(list, 'Bread\n')
   expect(await write('Tea\n', 'replace')).toMatch(/^!.*nothing was replaced\. Read it first/)
   expect(await read()).toBe('Eggs\nBread\n')
-  expect(await write('Bread\n', 'replace')).toBe('Replaced Shopping.md.')
+  expect(await write('Bread\n', 'replace')).toMatch(/^Replaced Shopping\.md\./)
   expect(readFileSync(list, 'utf8')).toBe('Bread\n')
 })
 

@@ -16,8 +16,10 @@ export function everydayTools({ getSettings, gifCustomerId }: Settings): ToolLen
   return {
     alwaysAllowed: [GIF_TOOL_NAME, WEATHER_TOOL_NAME, ...OBSIDIAN_READ_TOOLS],
     // The new text alone reads as if it were added.
-    titleOf: (toolName, { mode, path }) =>
-      toolName === 'obsidian_write' && mode === 'replace' ? `Obsidian write: replace all of ${path}` : undefined,
+    titleOf: (toolName, { mode, path, old_string: piece }) =>
+      toolName === 'obsidian_write' && mode === 'replace' && !piece
+        ? `Obsidian write: replace all of ${path}`
+        : undefined,
     toolsFor({ conversationId }) {
       const { gifsAvailable, gifs, weather, obsidianVault } = getSettings()
       const gifSettings = { filter: () => getSettings().gifFilter, customerId: gifCustomerId }

@@ -6,6 +6,7 @@ import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { splitFront } from '../../../ground/front-block.ts'
 import { refuseLeftOut } from '../../../ground/left-out.ts'
+import { withReplaced } from '../../../ground/replace-text.ts'
 import { textEncoding } from '../../../ground/text-encoding.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 import type { ToolCall } from '../agent-tool.ts'
@@ -52,12 +53,15 @@ interface NoteWrite {
   content: string
   /** Any other than "append" and "replace" creates. */
   mode: string
+  /** What "replace" is to replace; empty for the whole note. */
+  piece: string
 }
 
 export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { path, content, mode } = note
+  const piece = mode === 'replace' ? note.piece : ''
   const { full, found } = await locate(vault, path)
-  if (['append', 'replace'].includes(mode) && content.trim() === '')
+  if (['append', 'replace'].includes(mode) && !piece && content.trim() === '')
     throw new Error('Nothing was written: "content" is empty. To clear a note, replace it by its heading.')
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
@@ -81,19 +85,29 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
     throw new Error(`Nothing was written: ${path} isn't saved as UTF-8, and would be spoilt.`)
   if (mode === 'append') {
     const added = await append(full, content)
-    seen.added(full, before.toString(), before + added, call)
+    seen.changed(full, before.toString(), before + added, call)
     return `Added to ${shown}.`
   }
   const text = wholeText(before)
+  if (piece) {
+    if (piece.includes('\n')) refuseLeftOut(content, piece)
+    const changed = await withReplaced(text, piece, content)
+    writeFileAtomically(full, changed, { mode: found!.mode })
+    seen.changed(full, text, changed, call)
+    return `Replaced it in ${shown}.`
+  }
   if (!seen.knows(full, text, call))
     throw new Error(
-      `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Read it first, and replace it in the answer after that. Keep what the user has written there.`,
+      `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Replace only the piece that changes, with old_string; or read the note first, replace it in the answer after that, and keep what the user has written there.`,
     )
   refuseLeftOut(content, text)
   const properties = splitFront(content) ? '' : propertiesOf(text)
   writeFileAtomically(full, properties + content, { mode: found!.mode })
   seen.saw(full, properties + content, call)
-  return `Replaced ${shown}.${properties && ' Its properties stayed.'}`
+  const [had, has] = [text, properties + content].map(text => text.trim().split('\n').length) as [number, number]
+  // A companion that has shortened it still has the whole of it before it.
+  const isShorter = 2 * has < had ? ` It had ${had} lines, and has ${has} now.` : ''
+  return `Replaced ${shown}.${properties && ' Its properties stayed.'}${isShorter}`
 }
 
 /** A note's tags and aliases stand above its text, and many a model leaves them out when it writes that anew. */

@@ -110,6 +110,20 @@ test('a note is replaced only by a companion that has the whole of it before it'
   expect(await replace('- figs\n- tea', 'four', ['two', 'three'])).toBe('Replaced List.md.')
 })
 
+test('a piece of a note is replaced without the rest of it', async () => {
+  const list = (...lines: string[]) => ['# List', '', ...lines, ''].join('\r\n')
+  const { use, vault } = vaultWith({ 'List.md': list('- [ ] milk', '- [ ] tea', '- [x] figs') })
+  const replace = (old_string: unknown, content: string) =>
+    use('write', { path: 'List', content, mode: 'replace', old_string })
+  expect(await replace('- [ ] milk', '- [x] milk')).toBe('Replaced it in List.md.')
+  expect(await replace('- [ ] tea\n', '')).toBe('Replaced it in List.md.')
+  expect(await replace('- [x]', '- [ ]')).toContain('stands there 2 times')
+  for (const none of ['', null]) expect(await replace(none, '- tea')).toMatch(/^!You don't have the whole/)
+  expect(fs.readFileSync(join(vault, 'List.md'), 'utf8')).toBe(list('- [x] milk', '- [x] figs'))
+  await use('read', { path: 'List' })
+  expect(await replace('', '- tea')).toBe('Replaced List.md. It had 4 lines, and has 1 now.')
+})
+
 test.each([
   ['---\ntags: [home]\n---\n\n', 'Old', ''],
   ['---\ntags: [home]\n---\n', '', ''],

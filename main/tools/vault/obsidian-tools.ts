@@ -63,20 +63,28 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       name: 'obsidian_write',
       label: 'Write a note',
       description:
-        "Create a new note, add to the end of a note, or replace a note in the user's Obsidian vault. The user approves each write. Use Markdown, and [[links]] to other notes.",
-      parameters: allRequired({
-        path: text("The note's path inside the vault, e.g. 'Ideas/Garden'."),
-        content: text('Markdown text.'),
-        mode: {
-          ...text('create a new note, append to the end, or replace it.'),
-          enum: ['create', 'append', 'replace'],
+        "Create a new note, add to the end of a note, or replace a note or a piece of it in the user's Obsidian vault. The user approves each write. Use Markdown, and [[links]] to other notes.",
+      parameters: {
+        type: 'object',
+        properties: {
+          path: text("The note's path inside the vault, e.g. 'Ideas/Garden'."),
+          content: text('Markdown text.'),
+          mode: {
+            ...text('create a new note, append to the end, or replace it.'),
+            enum: ['create', 'append', 'replace'],
+          },
+          old_string: text(
+            'To replace only a piece of the note, such as one line: that piece as it stands. An empty content takes it out.',
+          ),
         },
-      }),
+        required: ['path', 'content', 'mode'],
+        additionalProperties: false,
+      },
       leaves: 'text',
-      execute: inVault(async (vault, { path, content, mode }, _signal, call) => {
+      execute: inVault(async (vault, { path, content, mode, old_string: piece }, _signal, call) => {
         // Models call it "text", as for their memory, or give a list. The note would be replaced by nothing, or by signs.
         if (typeof content !== 'string') throw new Error('Nothing was written: "content" must be the text.')
-        const note = { path: textArgument(path), content, mode: textArgument(mode) }
+        const note = { path: textArgument(path), content, mode: textArgument(mode), piece: textArgument(piece) }
         return await writeNote(vault, note, seen, call)
       }),
     },

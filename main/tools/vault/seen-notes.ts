@@ -13,8 +13,8 @@ export class SeenNotes {
     if (!this.knows(file, text, call)) this.#seen.set(keyOf(file), { digest: digestOf(text), calls: [call.id] })
   }
 
-  /** The call has added to a note; who knew that knows it still. */
-  added(file: string, before: string, after: string, call: ToolCall): void {
+  /** The call has changed a part of a note; who knew that knows it still. */
+  changed(file: string, before: string, after: string, call: ToolCall): void {
     const seen = this.#seen.get(keyOf(file))
     if (seen?.digest !== digestOf(before)) return
     this.#seen.set(keyOf(file), { digest: digestOf(after), calls: [...seen.calls, call.id] })

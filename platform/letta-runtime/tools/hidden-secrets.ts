@@ -5,8 +5,8 @@
 // that uses that name.
 
 import { literally } from '../../../ground/lookalikes.ts'
+import { NOT_FOUND } from '../../../ground/replace-text.ts'
 import type { ImagePart, TextPart } from '../store/store.ts'
-import { NOT_FOUND } from './replace-text.ts'
 import { formsOf, isKey, isUnmistakable, partsOf } from './secret-forms.ts'
 
 /** What is switched off is no secret. */

@@ -7,6 +7,7 @@ import { beginningOf, isBeginning, withBeginning } from '../../../ground/note-be
 import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
+import { NOT_FOUND, withReplaced } from '../../../ground/replace-text.ts'
 import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
@@ -14,7 +15,6 @@ import { failureText } from '../system/failure-text.ts'
 import { listAttached, mayBeAttached, readAttached, refuseAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
-import { asItStands, NOT_FOUND, replaceText } from './replace-text.ts'
 import { changedNote, deletedNote, hasNews, isGone, knowsNote, sawNote } from './seen-notes.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -226,11 +226,7 @@ const replace: Tool = {
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
     if (piece.includes('\n')) refuseLeftOut(given, piece)
     const secrets = await context.secrets()
-    const changed = async (part: string) => {
-      const original = secrets.original(piece, part)
-      const pieces = await replaceText(part, ...asItStands(part, original, given))
-      return pieces.map(piece => (typeof piece === 'string' ? piece : part.slice(piece.from, piece.to))).join('')
-    }
+    const changed = async (part: string) => await withReplaced(part, secrets.original(piece, part), given)
     // First below the description: that may hold the same words, and prompts don't show it beside the text.
     const body = frontOf(old)?.body ?? old
     const content = await changed(body).then(
