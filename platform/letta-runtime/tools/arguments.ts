@@ -44,12 +44,25 @@ function asTaken(value: unknown, schema: unknown): unknown {
   return types.includes(type) || (types.includes('integer') && Number.isInteger(meant)) ? meant : value
 }
 
+/** Not `C:\notes`, `\nabla` or what stands in quotes. */
+const WRITTEN_BREAK = /(?<![\s`"'])\\n(?![\p{Ll}`"'])/u
+
+/** Some models escape the line breaks of a note twice, and all of it would be one line. */
+function withLineBreaks(value: unknown): unknown {
+  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value)) return value
+  return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
+}
+
 /** Fails when something is missing, with the names that the tool has for it. */
-export function knownInput({ name, kind, parameters }: Tool, written: Input): KnownInput {
+export function knownInput({ name, kind, leaves, parameters }: Tool, written: Input): KnownInput {
   const { properties, required = [], additionalProperties } = parameters as Schema
   if (!properties) return { input: written, note: null }
+  const isForNotes = kind === 'memory' || leaves === 'text'
   const given = Object.fromEntries(
-    Object.entries(written).map(([argument, value]) => [argument, asTaken(value, properties[argument])]),
+    Object.entries(written).map(([argument, value]) => {
+      const taken = asTaken(value, properties[argument])
+      return [argument, isForNotes ? withLineBreaks(taken) : taken]
+    }),
   )
   // Tools of somebody else may take more than they say, and complain for themselves.
   if (kind === 'client' && additionalProperties !== false) return { input: given, note: null }

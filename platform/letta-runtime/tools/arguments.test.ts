@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { knownInput } from './arguments.ts'
+import type { Tool } from './tool.ts'
+
+test.each([
+  [String.raw`# List\n\n- [x] milk\n- \"figs\"\n`, '# List\n\n- [x] milk\n- "figs"\n'],
+  [String.raw`Milk\nEggs`, 'Milk\nEggs'],
+  [String.raw`C:\notes\new and $\nabla f$`, null],
+  [String.raw`In C "\n" ends a line, and so does \n here`, null],
+  [`Two lines,\n${String.raw`one with a\nB`}`, null],
+])('of a note’s text %j the line breaks are those that were meant', (content, meant) => {
+  const tool = { name: 'rewrite', kind: 'memory', parameters: { properties: { content: { type: 'string' } } } }
+  expect(knownInput(tool as unknown as Tool, { content }).input).toEqual({ content: meant ?? content })
+})
