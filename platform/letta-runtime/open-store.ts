@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
-import { DEFAULT_PROMPT } from './default-prompt.ts'
+import { MANAGED_PROMPTS } from './default-prompt.ts'
 import { credentials } from './server/credentials.ts'
 import type { AccountAccess } from './store/account-service.ts'
 import { openCloudStore } from './store/cloud-store.ts'
@@ -48,7 +48,7 @@ export interface Opening {
 export function openStore({ account, env, owner, connection, log }: Opening): Store {
   const home = stateFolder()
   if (!account) {
-    return openLocalStore({ folder: localFolder(env), home, managedPrompts: [DEFAULT_PROMPT], owner, warn: log })
+    return openLocalStore({ folder: localFolder(env), home, managedPrompts: MANAGED_PROMPTS, owner, warn: log })
   }
   return openCloudStore({ ...account, home, connection, warn: log })
 }
