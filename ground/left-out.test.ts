@@ -23,6 +23,11 @@ test.each([
   '# ... other settings',
   '...existing notes...',
   '- ...',
+  '[Rest as before]',
+  '(The rest of the letter stays the same.)',
+  '// Other functions stay the same',
+  '/* existing styles */',
+  '## Ingredients (unchanged)',
 ])('“%s” stands for lines, and only where some are gone', line => {
   const text = `New\nand longer\n${line}\nlast`
   expect(refusal(text, 'Old\nlast')).toContain(`Nothing was replaced: write out what “${line.trim()}” stands for.`)
@@ -42,6 +47,9 @@ test.each([
   '.../src/main.ts',
   '// Leaves the text unchanged.',
   '## The rest of the text',
+  '- [ ] Send the rest of the invoices',
+  '[The original letter](letter.md)',
+  '/** Telegram shows a text as it is. */',
 ])('“%s” stands for itself', line => {
   expect(refusal(line, 'Old\nlines')).toBeNull()
 })

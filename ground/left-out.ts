@@ -10,9 +10,13 @@ const EMPTY_BODY = String.raw`(?!\s+\.{3}$)`
 const SURELY = [
   String.raw`^\s*${COMMENT}\s*${DOTS}`,
   String.raw`^${EMPTY_BODY}[\s*-]*[([]?${DOTS}(?:\s+\(.*\)|.*${DOTS})?[\s)\]]*$`,
-  String.raw`^[\s*_-]*[([<.…].*\bunchanged\b`,
-  String.raw`^\s*(?:${COMMENT}|[([.…])\W*(?:the )?(?:existing|rest\b.*) (?:code|file|function|same|unchanged)\b`,
-].map(mark => new RegExp(mark, 'i'))
+  // "// Other functions stay the same" and "## Ingredients (unchanged)", but no sentence.
+  String.raw`^\s*(?:${COMMENT}|${DOTS}).{0,40}\b(?:unchanged|(?:remain|stay)s? the same|as (?:before|above|is|it is|they are)|omitted|existing code|rest of .*code)(?: here)?[^\p{L}.]*$`,
+  // "// Existing imports", "<!-- Keep the rest. -->"
+  String.raw`^\s*(?://|\{?/\*|<!--)\W*(?:(?:keep|the|your) )*(?:rest|remaining|existing|previous)\b.{0,35}$`,
+  // "[The rest of the letter]"
+  String.raw`^[\s*_>-]*[([](?=.*\b(?:unchanged|rest|remaining|existing|original|previous|same|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]]\W*$`,
+].map(mark => new RegExp(mark, 'iu'))
 /** May stand for lines, unlike "...options" in code and "…and then" in a story. */
 const PERHAPS = new RegExp(String.raw`^${EMPTY_BODY}[^\p{L}\p{N}]*${DOTS}(?![\p{L}\p{N}_$([{'"./…])`, 'u')
 
