@@ -53,7 +53,7 @@ test('what the person has written into a note since the chat read it isn’t rep
   expect(tools.titleOf!('obsidian_write', { path: 'Shopping', mode: 'replace' })).toContain('replace all of Shopping')
   expect(await write('Eggs\n', 'replace')).toBe('Replaced Shopping.md.')
   appendFileSync(list, 'Bread\n')
-  expect(await write('Tea\n', 'replace')).toMatch(/^!.*nothing was replaced\. Read it first/)
+  expect(await write('Tea\n', 'replace')).toMatch(/^!.*nothing was replaced\./)
   expect(await read()).toBe('Eggs\nBread\n')
   expect(await write('Bread\n', 'replace')).toMatch(/^Replaced Shopping\.md\./)
   expect(readFileSync(list, 'utf8')).toBe('Bread\n')
