@@ -30,7 +30,7 @@ export interface CaptureSources {
     query: { limit: number; order: 'asc'; after?: string },
   ): Promise<BackupMessagePage>
   schedules(): Promise<unknown[]>
-  /** The application's own view of the companion. */
+  /** The application's own view of the companion. What is new gets a file of its own: a handover compares this one. */
   tallowmere(): Promise<object>
   repositories?(): Promise<CapturedRepository[]>
   extras?(): Promise<Record<string, ExtrasSection>>

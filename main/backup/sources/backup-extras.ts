@@ -1,4 +1,5 @@
 // A companion's surroundings, which a recovery and a handover need to see. What can't be read costs only its own section.
+// Nothing is added to them: no copy of an older backup could take over, since its companion would seem changed.
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { Schedule, ScheduleRun } from '../../../bridge/requests/schedules.ts'
