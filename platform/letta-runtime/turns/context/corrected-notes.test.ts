@@ -33,6 +33,7 @@ async function household() {
 test.each([
   ['a note that it read', 'people/ana.md', 'Memory', { path: 'people/ana' }],
   ['a note that it found', 'people/ana.md', 'Memory', { query: 'Born' }],
+  ['a note that it read as a file', 'people/ana.md', 'Read', { file_path: '$MEMORY_DIR/people/ana.md' }],
   ['a skill that it used', 'skills/tea/SKILL.md', 'Skill', { skill: 'tea' }],
 ])('a chat is told that somebody corrected %s, until it has looked again', async (_, path, tool, input) => {
   const { write, ask } = await household()

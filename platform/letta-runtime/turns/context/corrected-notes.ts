@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { textOf } from '../../store/message-records.ts'
 import type { Memory, StoredMessage, ToolCallPart } from '../../store/store.ts'
 import { fileIn, look, memoryTools } from '../../tools/memory.ts'
+import { isInside, withoutVariables } from '../../tools/places.ts'
 
 const MOST_NAMED = 10
 
@@ -17,7 +18,7 @@ export function correctedNotes(messages: StoredMessage[], memory: Memory): strin
       for (const part of message.content) if (part.type === 'toolCall') calls.set(part.id, part)
     if (message.role !== 'toolResult') continue
     const found = message.toolName === look.name ? [...textOf(message.content).matchAll(HIT)].map(hit => hit[1]!) : []
-    for (const path of [...notesIn(calls.get(message.toolCallId)), ...found]) known.set(path, message.timestamp)
+    for (const path of [...notesIn(calls.get(message.toolCallId), memory), ...found]) known.set(path, message.timestamp)
   }
   const changed = new Map<string, boolean>()
   // The newest first: a note may have been named in several ways.
@@ -38,8 +39,16 @@ export function correctedNotes(messages: StoredMessage[], memory: Memory): strin
 /** A line that a search found in a note. Imported conversations stay as they are. */
 const HIT = /^(?!history\/)(\S.*?\.md):\d+: /gm
 
-function notesIn(call: ToolCallPart | undefined): string[] {
-  if (call?.name === 'Skill') return [`skills/${call.arguments.skill}/SKILL.md`]
-  const isNote = memoryTools.some(({ name }) => name === call?.name)
-  return isNote && typeof call?.arguments.path === 'string' ? [call.arguments.path] : []
+/** Prompts say where the memory lies, so notes are read and changed as files, too. */
+const AS_FILE = /^(?:Read|Write|Edit)$/
+
+function notesIn(call: ToolCallPart | undefined, memory: Memory): string[] {
+  if (!call) return []
+  const { name, arguments: input } = call
+  if (name === 'Skill') return [`skills/${input.skill}/SKILL.md`]
+  if (AS_FILE.test(name)) {
+    const file = withoutVariables(String(input.file_path), { memory })
+    return isInside(memory.folder, file) ? [file] : []
+  }
+  return memoryTools.some(tool => tool.name === name) && typeof input.path === 'string' ? [input.path] : []
 }
