@@ -73,8 +73,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   }
 
   function add(args: Args): string {
-    const { title, id, revision } = calendar.saveEvent({ title: '', start: '', ...givenFields(args) }, agentId)
-    return `Added "${title}" (id ${id}, revision ${revision}).`
+    const event = calendar.saveEvent({ title: '', start: '', ...givenFields(args) }, agentId)
+    return `Added "${event.title}" (id ${event.id}, revision ${event.revision}).${otherHour(args, event)}`
   }
 
   function update(args: Args): string {
@@ -94,8 +94,9 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     } else if (fields.start !== undefined && fields.end === undefined) {
       fields.end = endAfterMove(fields.start, fields.allDay === true, stored)
     }
-    const { title, revision } = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
-    return `Updated "${title}" (now revision ${revision}).`
+    const event = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
+    const told = `${otherHour(args, event)}${whatIsGone(stored, event)}`
+    return `Updated "${event.title}" (now revision ${event.revision}).${told}`
   }
 
   function remove(args: Args): string {
@@ -248,6 +249,23 @@ function endOn(end: CalendarEventInput['end'], date: string, stored: CalendarEve
 function atHourOf(time: string, date: string): number {
   const [year, month, day] = date.split('-').map(Number) as [number, number, number]
   return new Date(parseDateTime(time)).setFullYear(year, month - 1, day)
+}
+
+/** Many a model writes "Z" behind the hour that the person has said, and would tell them that one. */
+function otherHour({ start }: Args, event: CalendarEvent): string {
+  const given = /T\d\d:\d\d/.exec(asText(start).replace(' ', 'T'))?.[0]
+  const begins = toldTimes(event).start
+  return !given || event.allDay || begins.includes(given) ? '' : ` On the person's clock it begins at ${begins}.`
+}
+
+/** What a model fills in where it means to change nothing may empty a field. */
+function whatIsGone(before: CalendarEvent, { end, location, reminderMinutes }: CalendarEvent): string {
+  const gone = [
+    before.end && !end && 'end',
+    before.location && !location && 'location',
+    before.reminderMinutes !== null && reminderMinutes === null && 'reminder',
+  ].filter(Boolean)
+  return gone.length > 0 ? ` It has no ${gone.join(' and no ')} any more.` : ''
 }
 
 const iso = (moment: number) => new Date(moment).toISOString()

@@ -191,6 +191,24 @@ test('what a companion plans on the person’s clock keeps its moment when the c
   expect(bounds(start, end, false)).toEqual({ from, to })
 })
 
+test('a companion hears when an event begins at another hour than it wrote, and what it has emptied', async () => {
+  const { call, add } = sharedCalendar()
+  const { id } = add('Dentist', '2026-10-15T10:00', {
+    end: '2026-10-15T11:00',
+    location: 'Elm Street',
+    reminderMinutes: 60,
+  })
+  const move = (revision: number, args: object) => call('update', { id, revision, ...args })
+  expect(await move(1, { start: '2026-10-16 15:00:00Z' })).toBe(
+    `Updated "Dentist" (now revision 2). On the person's clock it begins at 2026-10-16T17:00+02:00.`,
+  )
+  for (const start of ['2026-10-16T15:00', '2026-10-16T15:00:00+0200', '2026-10-17'])
+    expect(await call('add', { title: 'Tea', start })).toMatch(/revision 1\)\.$/)
+  expect(await move(2, { start: '2026-10-16T15:00', location: '', reminder_minutes: null })).toBe(
+    'Updated "Dentist" (now revision 3). It has no location and no reminder any more.',
+  )
+})
+
 test('what the person has noted at an event stays when a companion adds to it', async () => {
   const { call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })

@@ -25,7 +25,7 @@ export const toOccurrence = (event: CalendarEvent): CalendarOccurrence => ({
 })
 
 /** When it is, as a companion is told. */
-export function toldTimes({ start, end, allDay }: CalendarOccurrence) {
+export function toldTimes({ start, end, allDay }: Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>) {
   const told = (time: string) => (allDay ? time : onTheClock(parseDateTime(time)))
   return { start: told(start), end: end && told(end) }
 }
