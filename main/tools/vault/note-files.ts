@@ -84,6 +84,11 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
   if (textEncoding(before, before.length <= MAX_NOTE_BYTES)?.name !== 'utf-8')
     throw new Error(`Nothing was written: ${path} isn't saved as UTF-8, and would be spoilt.`)
   if (mode === 'append') {
+    const there = before.toString().trim()
+    if (there.includes('\n') && content.includes(there))
+      throw new Error(
+        `Nothing was added: the text has all that stands in ${path} already. Give only what is new, or replace the piece that changes.`,
+      )
     const added = await append(full, content)
     seen.changed(full, before.toString(), before + added, call)
     return `Added to ${shown}.`

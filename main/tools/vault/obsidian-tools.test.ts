@@ -110,6 +110,14 @@ test('a note is replaced only by a companion that has the whole of it before it'
   expect(await replace('- figs\n- tea', 'four', ['two', 'three'])).toBe('Replaced List.md.')
 })
 
+test('a whole note isn’t added to itself', async () => {
+  const { write, vault } = vaultWith({ 'List.md': '- milk\n- tea\n', 'Word.md': 'milk' })
+  expect(await write('List', '- milk\n- tea\n- figs', 'append')).toMatch(/^!Nothing was added/)
+  expect(await write('Word', 'milk tea', 'append')).toBe('Added to Word.md.')
+  expect(await write('List', '- figs\n- tea', 'append')).toBe('Added to List.md.')
+  expect(fs.readFileSync(join(vault, 'List.md'), 'utf8')).toBe('- milk\n- tea\n- figs\n- tea')
+})
+
 test('a piece of a note is replaced without the rest of it', async () => {
   const list = (...lines: string[]) => ['# List', '', ...lines, ''].join('\r\n')
   const { use, vault } = vaultWith({ 'List.md': list('- [ ] milk', '- [ ] tea', '- [x] figs') })
