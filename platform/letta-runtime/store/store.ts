@@ -174,7 +174,8 @@ export interface ConversationQuery {
   include_hidden?: boolean
 }
 
-// Messages as they are stored. One of them gives one or more records on the wire.
+// Messages as they are stored. One of them gives one or more records on the wire. No other key is kept (`message-file.ts`):
+// what else is to be known of a message goes into `metadata.provider`.
 
 export type StoredMessage = UserMessage | AssistantMessage | ToolResultMessage
 
