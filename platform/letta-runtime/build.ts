@@ -15,7 +15,7 @@ const sha256 = (data: string | Buffer) => hash('sha256', data)
 
 /** The digest of all that the script is made from. */
 function digestOfSources(): string {
-  const made = ['platform/letta-runtime/**/*.{ts,mjs}', 'platform/letta-runtime/on-path/*', 'ground/*.ts']
+  const made = ['platform/letta-runtime/**/*.{ts,mjs}', 'platform/letta-runtime/on-path/*', 'ground/**/*.ts']
   const paths = globSync(made, { cwd: root, exclude: ['**/*.test.ts'] }).sort()
   const installed = readFileSync(join(root, 'package-lock.json'))
   const parts = paths.map(path => `${path}\n${sha256(readFileSync(join(root, path)))}`)
