@@ -66,16 +66,17 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
   const taken = `A note called ${path} already exists. Append to it or choose another name.`
   if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
   // Else what was meant for the "Home/Shopping list" begins a second one.
-  const others = !found && ['append', 'replace'].includes(mode) ? await askInThread({ vault, missing: path }) : ''
+  const others = found ? '' : await askInThread({ vault, missing: path })
   if (!found && mode === 'replace') throw new Error(`There's no note called ${path} to replace.${others}`)
-  if (others) throw new Error(`There's no note called ${path} to add to.${others} If a new one is wanted, create it.`)
+  if (others && mode === 'append')
+    throw new Error(`There's no note called ${path} to add to.${others} If a new one is wanted, create it.`)
   await mkdir(dirname(full), { recursive: true })
   if (!(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
 
   const shown = partsBelow(vault, full)!.join('/')
   if (!found && (await created(full, content))) {
     seen.saw(full, content, call)
-    return `Created ${shown}.`
+    return `Created ${shown}.${others}`
   }
   if (mode !== 'append' && mode !== 'replace') throw new Error(taken)
   // A rename wouldn't ask whether the note may be written.

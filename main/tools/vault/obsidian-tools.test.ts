@@ -91,7 +91,7 @@ test('what is meant for a note in a folder begins no second one', async () => {
   expect(await write('home/shopping list', '- eggs', 'append')).toBe('Added to Home/Shopping list.md.')
   expect(await write('home/Flat', '840', 'create')).toBe('Created Home/Flat.md.')
   expect(fs.readdirSync(vault)).toEqual(['Home'])
-  expect(await write('Shopping list', '- nails', 'create')).toBe('Created Shopping list.md.')
+  expect(await write('Shopping list', '- nails', 'create')).toBe(`Created Shopping list.md. ${told}`)
 })
 
 test('a note is replaced only by a companion that has the whole of it before it', async () => {
