@@ -2,15 +2,15 @@
 // A chat's turn and a subagent's work both go through here.
 import { NOT_SENT, saysNothing, staysSilent } from '../channel-reminder.ts'
 import { ModelFailure, plainText } from '../models/model.ts'
-import type { StoredMessage } from '../store/store.ts'
+import type { StoredMessage, ToolCallPart } from '../store/store.ts'
 import { CallOrder, changesSomething } from './calls/call-order.ts'
 import { CHANNEL_TOOL } from './calls/channel-tool.ts'
 import { failed, SPEAKS } from './calls/ready-call.ts'
 import { Repeats } from './calls/repeats.ts'
 import { NOT_BEGUN, NOT_ENDED, runCall } from './calls/run-call.ts'
 import { closeOpenCalls, leaveAtThat } from './closing-off.ts'
-import { append, type Exchange, remark, toolResult } from './exchange.ts'
-import { answerWithRetries, endedWithoutAnswer } from './model-answer.ts'
+import { append, type Exchange, remark, type Told, toolResult } from './exchange.ts'
+import { answerWithRetries, endedWithoutAnswer, type GivenResults } from './model-answer.ts'
 import { NOT_AWAITED } from './strangers-words.ts'
 import { endUnsent, looksFurther, sentBy, unsentOf } from './told-elsewhere.ts'
 
@@ -36,57 +36,28 @@ export async function converse(exchange: Exchange): Promise<void> {
       await exchange.beforeStep()
       const { message, given, cutOff, isSent } = await answerWithRetries(exchange)
       const calls = message.content.filter(part => part.type === 'toolCall')
-      // After its tools a model may have nothing to add, and a script may mean to say nothing.
-      if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '') {
-        if (exchange.maySayNothing)
-          return await append(exchange, leaveAtThat(exchange.messages, exchange.store, NOT_AWAITED), true)
-        throw endedWithoutAnswer(exchange)
-      }
       const { title } = exchange.model
-      if (calls.length === 0 && repeats.hasUnsent)
-        await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
-      const said = plainText(message).trim()
-      // “Nothing to send” means silence when it is all that is said; after the reminder, also with a reason beside it.
-      const isSilent = isReminded ? staysSilent(said) : saysNothing(said)
-      const unsent = calls.length === 0 && !isSilent && unsentOf(exchange, said, told)
-      if (unsent && isReminded) return unsent === 'all' ? await endUnsent(exchange) : undefined
-      if (unsent) {
+      if (calls.length === 0) {
+        const said = plainText(message).trim()
+        // After its tools a model may have nothing to add, and a script may mean to say nothing.
+        if (step === 0 && said === '' && exchange.model.limits) return await endWithoutWord(exchange)
+        if (repeats.hasUnsent)
+          await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
+        if (!(await remindsToSend(exchange, said, told, isReminded))) return
         isReminded = true
-        const reminder = { id: exchange.store.newMessageId(), role: 'user', content: NOT_SENT, timestamp: Date.now() }
-        await append(exchange, [reminder as StoredMessage], true)
         continue
       }
-      if (calls.length === 0) return await closeSilent(exchange)
-      const leaveOut = (why: string) =>
-        append(
-          exchange,
-          calls.map(call => toolResult(exchange.store, call, failed(why))),
-        )
       if (step >= MAX_STEPS) {
-        await leaveOut(NOT_BEGUN)
+        await leaveOut(exchange, calls, NOT_BEGUN)
         await giveUp(exchange, `The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
       }
       cutOffs = cutOff ? cutOffs + 1 : 0
       if (cutOff) {
-        await leaveOut(NOT_WHOLE)
+        await leaveOut(exchange, calls, NOT_WHOLE)
         if (cutOffs === MOST_CUT_OFF) await giveUp(exchange, cutOff)
         continue
       }
-      exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
-      await repeats.findChats(calls, exchange.tools, exchange.contextFor, exchange.addressee())
-      const order = new CallOrder()
-      const before = exchange.messages.length
-      const outcomes = await Promise.allSettled(
-        calls.map(call => {
-          const tool = exchange.tools.find(({ name }) => name === call.name)
-          // People read a companion's messages in the order in which they are sent.
-          const place = order.next(call.name === CHANNEL_TOOL || (tool !== undefined && changesSomething(tool)))
-          return runCall(exchange, call, given.get(call.id), repeats, place).finally(place.leave)
-        }),
-      )
-      const broken = outcomes.find(outcome => outcome.status === 'rejected')
-      if (broken) throw broken.reason
-      const sent = sentBy(calls, exchange.messages.slice(before))
+      const sent = await runCalls(exchange, calls, given, repeats)
       if (sent.some(repeats.isAnswer)) told = 'all'
       // What has reached them is no answer: a reaction at most.
       else if (sent.length > 0 && told === 'nothing') told = 'less'
@@ -104,6 +75,59 @@ export async function converse(exchange: Exchange): Promise<void> {
     const reason = exchange.signal.aborted ? NOT_ENDED : 'The turn ended first.'
     await append(exchange, closeOpenCalls(exchange.messages, exchange.store, reason))
   }
+}
+
+/** Runs the calls of one answer, and gives those that have reached people. */
+async function runCalls(
+  exchange: Exchange,
+  calls: ToolCallPart[],
+  given: GivenResults,
+  repeats: Repeats,
+): Promise<ToolCallPart[]> {
+  exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
+  await repeats.findChats(calls, exchange.tools, exchange.contextFor, exchange.addressee())
+  const order = new CallOrder()
+  const before = exchange.messages.length
+  const outcomes = await Promise.allSettled(
+    calls.map(call => {
+      const tool = exchange.tools.find(({ name }) => name === call.name)
+      // People read a companion's messages in the order in which they are sent.
+      const place = order.next(call.name === CHANNEL_TOOL || (tool !== undefined && changesSomething(tool)))
+      return runCall(exchange, call, given.get(call.id), repeats, place).finally(place.leave)
+    }),
+  )
+  const broken = outcomes.find(outcome => outcome.status === 'rejected')
+  if (broken) throw broken.reason
+  return sentBy(calls, exchange.messages.slice(before))
+}
+
+const leaveOut = (exchange: Exchange, calls: ToolCallPart[], why: string) =>
+  append(
+    exchange,
+    calls.map(call => toolResult(exchange.store, call, failed(why))),
+  )
+
+async function endWithoutWord(exchange: Exchange): Promise<void> {
+  if (!exchange.maySayNothing) throw endedWithoutAnswer(exchange)
+  await append(exchange, leaveAtThat(exchange.messages, exchange.store, NOT_AWAITED), true)
+}
+
+/**
+ * After an answer without calls: reminds the model of those who wait elsewhere and haven't got what it said. Otherwise, or
+ * when it was reminded before, the turn is over.
+ */
+async function remindsToSend(exchange: Exchange, said: string, told: Told, isReminded: boolean): Promise<boolean> {
+  // “Nothing to send” means silence when it is all that is said; after the reminder, also with a reason beside it.
+  const isSilent = isReminded ? staysSilent(said) : saysNothing(said)
+  const unsent = isSilent ? undefined : unsentOf(exchange, said, told)
+  if (unsent && !isReminded) {
+    const reminder = { id: exchange.store.newMessageId(), role: 'user', content: NOT_SENT, timestamp: Date.now() }
+    await append(exchange, [reminder as StoredMessage], true)
+    return true
+  }
+  if (unsent === 'all') await endUnsent(exchange)
+  else if (!unsent) await closeSilent(exchange)
+  return false
 }
 
 /** The model was at work, and would have gone on for good. */

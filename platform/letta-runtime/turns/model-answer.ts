@@ -13,7 +13,8 @@ import { asCall, asPlainTalk } from './plain-answers.ts'
 const MAX_TRIES = 4
 const RETRY_DELAYS = [1_000, 4_000, 10_000]
 
-type GivenResults = Map<string, Extract<ModelEvent, { type: 'toolCall' }>>
+/** Calls that the model's own side has run, or asks about, by their id. */
+export type GivenResults = Map<string, Extract<ModelEvent, { type: 'toolCall' }>>
 
 export async function answerWithRetries(exchange: Exchange) {
   exchange.brokenOff = undefined
