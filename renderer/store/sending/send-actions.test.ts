@@ -70,8 +70,10 @@ test('what the main process would refuse never leaves the composer', async () =>
   expect(get().notice).toBe(
     'A message can have 100,000 characters, and this one has 100,001. Attach the text as a file.',
   )
-  await write('x'.repeat(200_001))
-  expect(get().notice).toContain('Save it as a file and choose its folder below.')
+  for (const text of ['x'.repeat(200_001), 'я'.repeat(100_001)]) {
+    await write(text)
+    expect(get().notice).toContain('Save it as a file and choose its folder below.')
+  }
 
   const eight = Array.from({ length: 8 }, (_, index) => image(`${index}.png`))
   store.setState({ attachments: { c1: eight } })

@@ -57,8 +57,9 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
     }
     if (text.length > MAX_MESSAGE) {
       const [most, length] = [MAX_MESSAGE, text.length].map(count => count.toLocaleString())
-      const way =
-        text.length > MAX_TEXT_LENGTH ? 'Save it as a file and choose its folder below' : 'Attach the text as a file'
+      // In many scripts a character has two bytes or three, and a file is measured by them.
+      const isTooBig = new Blob([text]).size > MAX_TEXT_LENGTH
+      const way = isTooBig ? 'Save it as a file and choose its folder below' : 'Attach the text as a file'
       set({ notice: `A message can have ${most} characters, and this one has ${length}. ${way}.` })
       return null
     }
