@@ -42,7 +42,7 @@ export function surroundingsText(
     `Today: ${day} ${date}`,
     ...(corrected.length > 0
       ? [
-          `Changed in your memory since you last saw it in this conversation, by your person or elsewhere: ${corrected.join(', ')}. Look at it again before you go by what it said.`,
+          `Changed in your memory since you last saw it in this conversation, by your person or elsewhere: ${corrected.join(', ')}. Look at it once more before you go by what it said; then you know it as it is.`,
         ]
       : []),
   ].join('\n')
