@@ -81,10 +81,13 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const stored = calendar.eventToChange(asText(args.id))
     if (!stored) throw new Error("That event isn't in the Tallowmere calendar (imported events can't be changed).")
     const seen = typeof args.revision === 'number' ? args.revision : -1
-    if (args.all_day === false && args.start === undefined && stored.allDay) {
-      throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
-    }
     const fields = givenFields(args)
+    if (stored.allDay && fields.start === undefined && fields.allDay === false) {
+      // From a model that fills in every field it says nothing beside another change.
+      delete fields.allDay
+      if (Object.keys(fields).length === 0)
+        throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
+    }
     if (Object.keys(fields).length === 0) throw new Error('Nothing was changed.')
     // The companion doesn't see what the person has noted there, and would write over it.
     if (stored.notes && typeof fields.notes === 'string') fields.notes = withNote(stored.notes, fields.notes)
@@ -163,7 +166,10 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   ]
 }
 
-const withNote = (notes: string, added: string) => (notes.includes(added.trim()) ? notes : `${notes}\n${added}`)
+function withNote(notes: string, added: string): string {
+  if (notes.includes(added.trim())) return notes
+  return added.includes(notes) ? added : `${notes}\n${added}`
+}
 
 const asText = (value: unknown) => String(value ?? '')
 

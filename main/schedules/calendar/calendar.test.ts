@@ -140,7 +140,9 @@ test.each(['America/New_York', 'Asia/Tokyo'])('for a companion in %s a date is t
   })
   const timed = { id: trip!.id, revision: 1, all_day: false }
   expect(await call('update', timed)).toMatch(/^Failed: This event has only a date/)
-  expect(await call('update', { ...timed, start: '2026-12-28T09:00' })).toMatch(/^Updated/)
+  expect(await call('update', { ...timed, title: 'Journey' })).toMatch(/^Updated "Journey"/)
+  expect(written().events.at(-1)).toMatchObject({ start: '2026-12-28', allDay: true })
+  expect(await call('update', { ...timed, revision: 2, start: '2026-12-28T09:00' })).toMatch(/^Updated/)
 })
 
 test.each<[string, object, string, string | null]>([
@@ -213,10 +215,12 @@ test('what the person has noted at an event stays when a companion adds to it', 
   const { call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
   let revision = 1
-  for (const notes of ['Bring the card', '', 'Bring the card'])
+  for (const notes of ['Bring the card', '', 'Bring the card', 'Door code 4711\nBring the card and the X-ray'])
     expect(await call('update', { id, revision: revision++, notes, location: null })).toMatch(/^Updated/)
   expect(await call('update', { id, revision, notes: null })).toBe('Failed: Nothing was changed.')
-  expect(written().events).toMatchObject([{ location: 'Elm Street', notes: 'Door code 4711\nBring the card' }])
+  expect(written().events).toMatchObject([
+    { location: 'Elm Street', notes: 'Door code 4711\nBring the card and the X-ray' },
+  ])
 })
 
 test.each([
