@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { listOf, playProvider } from '../models/fixture/played-provider.ts'
 import { says } from '../models/fixture/wire-formats.ts'
@@ -151,6 +152,24 @@ test('after a restart, too, a schedule works in the folder of its chat', async (
   await next.request('cron_add', { ...chat, prompt, recurring: false, scheduled_for: new Date().toISOString() })
   const answers = async () => JSON.stringify(await next.history(chat))
   await expect.poll(answers, { timeout: 10_000 }).toContain('offer.md')
+})
+
+test('what fell due while nothing ran is heard by an application that takes a moment to listen', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const due = Date.now() + 1000
+  const once = { prompt: '!say Tea is ready.', recurring: false, scheduled_for: new Date(due).toISOString() }
+  await client.request('cron_add', { ...chat, ...once })
+  await server.end()
+  await wait(due - Date.now())
+
+  const anew = await TestServer.start({ home: server.home })
+  await wait(500)
+  const next = await anew.connect()
+  await next.open(chat)
+  await next.frame(({ type }) => type === 'turn_finished')
+  expect(textOf(next.frames)).toBe('Tea is ready.')
 })
 
 /** One schedule, every day at nine if nothing else is said, on a clock that the test sets. */

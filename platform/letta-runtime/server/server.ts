@@ -14,6 +14,8 @@ import { Service } from './service.ts'
 const { createServer } = process.getBuiltinModule('node:http')
 
 const MAX_FRAME = 256 * 1024 * 1024
+/** What fell due while nothing ran waits for the application: it tells the person only of what it has heard. */
+const LISTENERS_COME_WITHIN_MS = 4_000
 
 export async function runServer({ backend, options }: CommandLine, env: NodeJS.ProcessEnv): Promise<void> {
   const token = options['ws-token-file'] ? readFileSync(options['ws-token-file'], 'utf8').trim() : null
@@ -52,7 +54,7 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   service.endWithProcess(() => http.close())
   // On another port somebody may still find it.
   if (port === '0') endWhenLeftAlone()
-  void service.scheduler.look()
+  setTimeout(service.scheduler.look, LISTENERS_COME_WITHIN_MS)
 
   if (atStart.take('start', 'silent') === undefined) {
     console.log(`Listening on ws://${hostname}:${(http.address() as AddressInfo).port}`)
