@@ -16,6 +16,7 @@ test.for([
   ["Hi Wren, I'll see the dentist on Friday at 2pm", '2026-3-13 14:0'],
   ["I'm having dinner with Ana tomorrow at 8:30", '2026-3-11'],
   ['I have a call tomorrow at 3pm EST', '2026-3-11'],
+  ['I have an interview on Friday next week at 10am', ''],
   ['I have a meeting', ''],
   ["I'm having a bad day today", ''],
   ["I'm getting tired today", ''],

@@ -37,7 +37,7 @@ const OWN_PLAN = new RegExp(
   String.raw`^(?:(?:i|we)(?: have|(?: have|'ve) got) ${AN_EVENT}|(?:i'm|i am|we're|we are) ${DOING}\b|(?:i|we)(?:'ll| will) ${WILL_DO}\b|(?:i|we) (?:plan|have|need) to \w|(?:my|our) (?:(?!\S+'s )\S+ |(?:doctor|dentist)'s ){0,2}${EVENT} is\b)`,
 )
 const NOT_PLAIN =
-  /["“”`?]|n't\b|\b(?:if|would|could|might|maybe|perhaps|probably|possibly|suppose|imagine|wish|no|not|never|or|cancell?ed|postponed|joking|pretend|last|yesterday|every|ago|since|was|had)\b/
+  /["“”`?]|n't\b|\b(?:if|would|could|might|maybe|perhaps|probably|possibly|suppose|imagine|wish|no|not|never|or|cancell?ed|postponed|joking|pretend|last|yesterday|every|weeks?|ago|since|was|had)\b/
 
 /** `today` is the person's local date, as "YYYY-MM-DD". */
 export function plansIn(text: string, today: string): Plan[] {
