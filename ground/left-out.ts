@@ -41,3 +41,9 @@ export function refuseLeftOut(text: string, before: string): void {
     `Nothing was replaced: write out what “${line.trim()}” stands for. If it stands for no lines, word it differently.`,
   )
 }
+
+/** For whoever has written a text anew and still has the old one before it: what it has shortened unawares it can put back. */
+export function toldShorter(text: string, before: string): string {
+  const [had, has] = [before, text].map(text => text.trim().split('\n').length) as [number, number]
+  return 2 * has < had ? ` It had ${had} lines, and has ${has} now.` : ''
+}

@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { splitFront } from '../../../ground/front-block.ts'
-import { refuseLeftOut } from '../../../ground/left-out.ts'
+import { refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
 import { withReplaced } from '../../../ground/replace-text.ts'
 import { textEncoding } from '../../../ground/text-encoding.ts'
 import { partsBelow } from '../../system/parts-below.ts'
@@ -110,10 +110,7 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
   const properties = splitFront(content) ? '' : propertiesOf(text)
   writeFileAtomically(full, properties + content, { mode: found!.mode })
   seen.saw(full, properties + content, call)
-  const [had, has] = [text, properties + content].map(text => text.trim().split('\n').length) as [number, number]
-  // A companion that has shortened it still has the whole of it before it.
-  const isShorter = 2 * has < had ? ` It had ${had} lines, and has ${has} now.` : ''
-  return `Replaced ${shown}.${properties && ' Its properties stayed.'}${isShorter}`
+  return `Replaced ${shown}.${properties && ' Its properties stayed.'}${toldShorter(properties + content, text)}`
 }
 
 /** A note's tags and aliases stand above its text, and many a model leaves them out when it writes that anew. */

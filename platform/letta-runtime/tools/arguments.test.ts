@@ -6,6 +6,7 @@ test.each([
   [String.raw`# List\n\n- [x] milk\n- \"figs\"\n`, '# List\n\n- [x] milk\n- "figs"\n'],
   [String.raw`Milk\nEggs`, 'Milk\nEggs'],
   [String.raw`C:\notes\new and $\nabla f$`, null],
+  [String.raw`Robin's n8n lies in C:\tools\n8n`, null],
   [String.raw`In C "\n" ends a line, and so does \n here`, null],
   [`Two lines,\n${String.raw`one with a\nB`}`, null],
 ])('of a note’s text %j the line breaks are those that were meant', (content, meant) => {

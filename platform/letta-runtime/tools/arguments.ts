@@ -46,10 +46,13 @@ function asTaken(value: unknown, schema: unknown): unknown {
 
 /** Not `C:\notes`, `\nabla` or what stands in quotes. */
 const WRITTEN_BREAK = /(?<![\s`"'])\\n(?![\p{Ll}`"'])/u
+/** `C:\Users\ana\n8n` */
+const WINDOWS_PATH = /\b[A-Za-z]:\\[^n]/
 
 /** Some models escape the line breaks of a note twice, and all of it would be one line. */
 function withLineBreaks(value: unknown): unknown {
-  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value)) return value
+  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value) || WINDOWS_PATH.test(value))
+    return value
   return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
 }
 

@@ -178,6 +178,12 @@ test('what a model leaves out of the new text isn’t lost', async () => {
       'write out what “… (rest unchanged)”',
     )
   expect(readFileSync(join(cwd, 'letter.md'), 'utf8')).toBe(letter)
+  const list = Array.from({ length: 9 }, (_, line) => `- ${line}`).join('\n')
+  await run('Write', { file_path: 'liste.md', content: list })
+  // Many a line isn't known for one that stands for others.
+  expect(await run('Write', { file_path: 'liste.md', content: '- null\nund so weiter' })).toContain(
+    'It had 9 lines, and has 2 now.',
+  )
   await run('Edit', { file_path: 'letter.md', old_string: 'Yours,', new_string: '… and so on.\nYours,' })
   await run('Edit', { file_path: 'letter.md', old_string: 'and so on.', new_string: '…' })
 })

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
-import { refuseLeftOut } from '../../../ground/left-out.ts'
+import { refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
 import type { PdfText } from '../../../ground/pdf-text.ts'
 import { pictureType } from '../../../ground/picture-type.ts'
 import { asItStands, replaceText, type Text } from '../../../ground/replace-text.ts'
@@ -166,7 +166,7 @@ const write: Tool = {
     secrets.refuseNames(content, words => old.includes(words))
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
     context.seen.wrote(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes], context.callId)
-    return `Wrote ${given.length} characters to ${path}.${uncommitted(path, context)}`
+    return `Wrote ${given.length} characters to ${path}.${toldShorter(given, old)}${uncommitted(path, context)}`
   },
 }
 

@@ -2,7 +2,7 @@
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { keptName } from '../../../ground/as-on-disk.ts'
-import { refuseLeftOut } from '../../../ground/left-out.ts'
+import { refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
 import { beginningOf, isBeginning, withBeginning } from '../../../ground/note-beginning.ts'
 import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
@@ -267,7 +267,8 @@ const rewrite: Tool = {
           `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
         )
       refuseLeftOut(content, old ?? '')
-      return await save(file, withFront(file, content, old), old, input, context, true)
+      const whole = withFront(file, content, old)
+      return (await save(file, whole, old, input, context, true)) + toldShorter(whole, old ?? '')
     }
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
     const old = await existing(file, context)
