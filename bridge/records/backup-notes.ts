@@ -14,6 +14,7 @@ export type BackupNoteCode =
   | 'no-memory'
   | 'no-memory-here'
   | 'pictures-left-out'
+  | 'received-pictures-left-out'
   | 'configuration-coverage'
   | 'changed-meanwhile'
   | 'not-atomic'

@@ -1,6 +1,6 @@
 // What a person does with a copy afterwards: chats that were restored or converted are chats like any other.
 import { randomUUID } from 'node:crypto'
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCloud } from '../../platform/cloud/index.ts'
@@ -150,4 +150,21 @@ test('a copy isn’t told that its notes were changed, until somebody does so', 
   expect(asked.at(-1)!.messages[0]!.content).toContain('You can’t use tools in this chat')
   appendFileSync(join(here.memoryOf(copy), 'people/ana.md'), 'In Oslo.\n')
   expect(await isTold()).toBe(true)
+})
+
+test('photos and files that came through bots stay with the copy when the old companion is deleted', async () => {
+  const here = await recoveryFixture()
+  const agentId = await here.newCompanion()
+  const folderOf = (id: string) => join(here.nativeStore, '../channels/files', id, 'default')
+  mkdirSync(folderOf(agentId), { recursive: true })
+  const lease = join(folderOf(agentId), 'lease.txt')
+  writeFileSync(lease, 'Three months.')
+  await here.say(agentId, `!say Kept.\n<attachment kind="file" name="lease.txt" local_path="${lease}" />`)
+  const { copy } = await here.restore(await here.backUp(agentId))
+  const client = await here.live.connection.ensureClient()
+  await client.agents.delete(agentId)
+  expect(existsSync(lease)).toBe(false)
+  const [words] = await here.wordsIn(`main:${copy}`)
+  const path = /local_path="([^"]*)"/.exec(words!)![1]!
+  expect([path, readFileSync(path, 'utf8')]).toEqual([join(folderOf(copy), 'lease.txt'), 'Three months.'])
 })

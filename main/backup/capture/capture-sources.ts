@@ -19,6 +19,8 @@ export interface CapturedRepository {
 export interface CaptureSources {
   agent: Record<string, unknown> & { id: string; name?: string | null }
   memoryDir: string | null
+  /** Where the files lie that people sent through bots. */
+  receivedFiles?: string | null
   gitBundle(): Promise<Uint8Array | null>
   /** Changes with the history that the bundle holds; null when that can't be told. */
   historyMark?(): Promise<string | null>

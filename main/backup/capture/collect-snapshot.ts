@@ -15,6 +15,7 @@ import { AttachmentCollector } from './attachment-collector.ts'
 import { baselineChats } from './baseline-chats.ts'
 import { beginChat, captureChat } from './capture-chat.ts'
 import { captureMemoryFolder, captureRepositories } from './capture-memory.ts'
+import { captureReceivedFiles } from './capture-received-files.ts'
 import type { CaptureOptions, CaptureSources } from './capture-sources.ts'
 import { SnapshotDraft } from './snapshot-draft.ts'
 
@@ -52,6 +53,7 @@ export async function collectSnapshot(
 
   await draft.putJson('agent.json', 'agent', agent)
   const memoryFiles = await captureMemoryFolder(draft, sources)
+  if (sources.receivedFiles) await captureReceivedFiles(draft, sources.receivedFiles, options.includePictures)
   const { carried, carriedNotes, ...chatCounts } = await captureChats(store, draft, attachments, sources, options)
   const steps = chatCounts.conversations + 2
   for (const [hash, size] of attachmentSizes) {

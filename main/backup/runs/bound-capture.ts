@@ -1,6 +1,7 @@
 // What a run hands to the capture: readers that are bound to one connection and one backup folder, so that no snapshot
 // holds parts of two accounts.
 import type { Looks } from '../../../bridge/records/agents.ts'
+import { receivedFilesFolder } from '../../channels/received-files.ts'
 import { BackupError, safeUrl, sourceRead } from '../backup-error.ts'
 import type { CaptureSources } from '../capture/capture-sources.ts'
 import type { ExtrasSection } from '../captured-parts.ts'
@@ -70,6 +71,8 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
   return {
     agent: { ...agent, connection: safeConnectionLabel(reference.connection) },
     memoryDir,
+    // A handover compares the chats, which name them.
+    ...(!binding.mustStayUnchanged && { receivedFiles: receivedFilesFolder(identity.home(), agentId) }),
     gitBundle: async () => (memoryDir ? sourceRead(() => gitBundle(memoryDir, signal), 'git.capture') : null),
     ...(memoryDir && { historyMark: () => historyMark(memoryDir, binding.mustStayUnchanged) }),
     listConversations: async () => chats,

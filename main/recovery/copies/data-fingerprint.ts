@@ -12,7 +12,7 @@ import { jsonDigest, sha256 } from '../../system/sha256.ts'
  * They tell of the capture. What snapshots hold since a later version belongs here, too: those of earlier ones lack it, and
  * would no longer have the fingerprint of their companion.
  */
-const NOT_COMPARED = ['capture.json', 'capture-observation.json']
+const NOT_COMPARED = ['capture.json', 'capture-observation.json', 'received-files']
 /** Native files hold all of this, and an incremental backup cuts a chat into other pieces than a full one. */
 const ALSO_IN_NATIVE_STATE = ['conversation', 'conversation-record', 'attachment', 'attachment-inventory']
 const GIT_BUNDLES = ['memory-history', 'repository-history']
@@ -25,7 +25,7 @@ export async function snapshotDataFingerprint(entries: SnapshotEntry[], readObje
   const counted: SnapshotEntry[] = []
   for (const entry of entries) {
     const { path, kind } = entry
-    if (NOT_COMPARED.includes(path) || (hasNativeState && ALSO_IN_NATIVE_STATE.includes(kind))) continue
+    if (NOT_COMPARED.includes(path.split('/')[0]!) || (hasNativeState && ALSO_IN_NATIVE_STATE.includes(kind))) continue
     const text = readObject && (await lastingPartOf(entry, readObject))
     const { hash, size } = text === undefined ? entry : { hash: sha256(text), size: Buffer.byteLength(text) }
     counted.push({ path, hash, size, kind })

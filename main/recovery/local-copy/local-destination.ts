@@ -2,11 +2,13 @@
 // nothing but its own staging: a copy that failed stays for the person to look at.
 import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
-import { statfs } from 'node:fs/promises'
-import { join } from 'node:path'
+import { statfs, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
 import { isHash, objectHash } from '../../backup/digests.ts'
 import { NATIVE_RUNTIME_VERSION, type NativeArchive } from '../../backup/native/native-archive.ts'
+import { isSafeRestorePath } from '../../backup/safe-paths.ts'
+import { receivedFilesFolder } from '../../channels/received-files.ts'
 import { localStoreDir } from '../../memory/memory-folder.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import type { VerificationInput } from '../native/compare-observation.ts'
@@ -122,6 +124,14 @@ class LocalDestination implements RestoreDestination {
     copy.hasMemoryFiles ||= !path.startsWith(`${AGENT_FILE_ARCHIVES}/`)
   }
 
+  async writeReceivedFile(id: string, path: string, bytes: Uint8Array): Promise<void> {
+    this.#copy(id)
+    if (!isSafeRestorePath(path)) throw new Error(`Unsafe recovery path: ${path}`)
+    const whole = join(receivedFilesFolder(this.#options.runtimeHome, id)!, path)
+    directory(dirname(whole), true)
+    await writeFile(whole, bytes, { flag: 'wx', mode: 0o600, flush: true })
+  }
+
   async importNativeState(id: string, archive: NativeArchive): Promise<{ mappings: RecoveryMapping[] }> {
     const { nativeRuntime, largeArchiveBytes = LARGE_NATIVE_ARCHIVE } = this.#options
     if (!nativeRuntime) throw new Error('Native runtime lifecycle is unavailable')
@@ -134,6 +144,7 @@ class LocalDestination implements RestoreDestination {
       archive,
       destinationAgentId: id,
       storageDir: this.#storageDir,
+      receivedFiles: receivedFilesFolder(this.#options.runtimeHome, id),
       assertOwnedFreshAgent: async () => copy.memory.assertUnchanged(),
       assertQuiescent: () => nativeRuntime.assertQuiescent(id),
       ...(copy.planFolder && { stagingDir: copy.planFolder }),

@@ -1,5 +1,7 @@
 // Writes one chat again for another companion: the same words, under new identities.
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { type ArchiveIndex, readConversation } from '../../backup/native/archive-rules.ts'
 import { conversationPrefix, fileBytes } from '../../backup/native/native-archive.ts'
 import { type Fields, parseRecord } from '../../backup/native/native-rules.ts'
@@ -24,8 +26,26 @@ function renamer(newId: () => string): (old: string) => string {
 /** A message's id in the source, and in the copy. */
 export type IdPair = readonly [original: string, rebuilt: string]
 
-/** `pairs` gains one for each entry of the transcript. */
-export async function rebuildConversation(source: ArchiveIndex, prefix: string, agentId: string, pairs: IdPair[]) {
+/** A file that came through a bot, as the runtime tells of it. */
+const RECEIVED_FILE = /(<attachment\b[^<>]* local_path=")([^"]*)/g
+
+/** With the copy's own files in place of the source's, which may go, or lie on another computer. */
+function withFilesIn(folder: string, text: string): string {
+  return text.replace(RECEIVED_FILE, (whole, before: string, path: string) => {
+    const own = join(folder, ...path.split(/[\\/]/).slice(-2))
+    if (!existsSync(own)) return whole
+    return before + own.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;')
+  })
+}
+
+/** `pairs` gains one for each entry of the transcript. `receivedFiles` is the copy's folder of what people sent it. */
+export async function rebuildConversation(
+  source: ArchiveIndex,
+  prefix: string,
+  agentId: string,
+  pairs: IdPair[],
+  receivedFiles?: string | null,
+) {
   const sourceFile = (name: string) => source.files.get(`${prefix}/${name}`)
   // The lines need the new id before the chat has passed its rules, which name whatever is wrong with its record.
   const recordFile = sourceFile('conversation.json')
@@ -44,6 +64,13 @@ export async function rebuildConversation(source: ArchiveIndex, prefix: string, 
       message: { ...message, id: messageId(message.id) },
     }
     pairs.push([message.id, copy.message.id])
+    if (receivedFiles && message.role === 'user') {
+      const moved = (text: string) => withFilesIn(receivedFiles, text)
+      copy.message.content =
+        typeof message.content === 'string'
+          ? moved(message.content)
+          : message.content.map(part => (typeof part.text === 'string' ? { ...part, text: moved(part.text) } : part))
+    }
     if (typeof entry.firstKeptEntryId === 'string') copy.firstKeptEntryId = entryId(entry.firstKeptEntryId)
     if (message.metadata) {
       copy.message.metadata = { ...message.metadata }

@@ -41,6 +41,8 @@ interface PlanOptions extends DestinationChecks {
   archive: NativeArchive
   destinationAgentId: string
   storageDir: string
+  /** Where the copy's files from bots lie. */
+  receivedFiles?: string | null
   /** With one, the rebuilt files lie there and aren't held in memory. */
   stagingDir?: string | undefined
 }
@@ -100,7 +102,7 @@ export async function createNativeRestorePlan(options: PlanOptions): Promise<Nat
     await breathe()
     passingWork.signal.throwIfAborted()
     const pairs: IdPair[] = []
-    const chat = await rebuildConversation(source, prefix, destinationAgentId, pairs)
+    const chat = await rebuildConversation(source, prefix, destinationAgentId, pairs, options.receivedFiles)
     messageIds.push(pairs)
     conversationIds.set(chat.originalId, chat.id)
     for (const { path, bytes } of chat.files) await keep(path, bytes)

@@ -19,6 +19,8 @@ export interface RestoreDestination {
   /** Called once. Its failure says what exists, by being a `CopyFailure` or not. */
   createInactiveAgent(input: NewCopy): Promise<{ id: string; mappings?: RecoveryMapping[] }>
   writeMemoryFile(id: string, path: string, bytes: Uint8Array): Promise<void>
+  /** Before the chats, which name it by its path. */
+  writeReceivedFile?(id: string, path: string, bytes: Uint8Array): Promise<void>
   importNativeState?(id: string, archive: NativeArchive): Promise<{ mappings: RecoveryMapping[] }>
   restoreSharedRepository?(id: string, repository: SharedRepository): Promise<Omit<RecoveryMapping, 'kind'>>
   importGitHistory?(id: string, bundle: Uint8Array): Promise<void>

@@ -91,6 +91,10 @@ async function fillCopy(run: RestoreRun, id: string): Promise<void> {
     passingWork.signal.throwIfAborted()
     await destination.writeMemoryFile(id, file.path, await file.read())
   }
+  for (const file of prepared.received) {
+    passingWork.signal.throwIfAborted()
+    await destination.writeReceivedFile!(id, file.path, await file.read())
+  }
 
   if (prepared.nativeArchive) progress('save')
   const archive = prepared.nativeArchive ?? (await carryChatsOver(run, id))

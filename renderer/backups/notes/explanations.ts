@@ -5,6 +5,8 @@ import type { BackupFailure } from '../../../bridge/requests/backups.ts'
 
 const TRY_AGAIN = 'The rest of the backup is fine. The next backup tries again.'
 
+const PICTURES_OFF = `Images from chats weren't saved, because "Include pictures" is off below. Turn it on if you want them kept; backups get bigger.`
+
 const EXPLANATIONS: Record<Exclude<BackupNoteCode, 'part-left-out'>, string> = {
   'failed-check':
     "Right after this backup was written, Tallowmere read it back and something didn't match: a piece was missing or damaged, often because the folder was still syncing or the disk was full. It's kept because most of it is usually fine, but don't rely on it alone. The last backup that did pass, if there is one, is kept as well.",
@@ -13,7 +15,8 @@ const EXPLANATIONS: Record<Exclude<BackupNoteCode, 'part-left-out'>, string> = {
   'no-memory':
     "Chats and settings were saved, but none of this companion's memory files. Tallowmere reads memory from the companion's folder on this computer, or downloads it from Ruror Oviva. This companion had nothing to read in either place, which is usual when it runs on your own server. To keep its memory safe, back the memory up on that server as well.",
   'no-memory-here': `This companion's memory isn't kept in a folder on this computer. If it lives in Ruror Oviva, the backup downloads it from there instead, with its history: those are the "repository files" in the summary above. If that says 0, this backup has no memory files, and another note here says so.`,
-  'pictures-left-out': `Images from chats weren't saved, because "Include pictures" is off below. Turn it on if you want them kept; backups get bigger.`,
+  'pictures-left-out': PICTURES_OFF,
+  'received-pictures-left-out': PICTURES_OFF,
   'configuration-coverage':
     "The backup saves what's needed to rebuild this companion: its model, instructions, tools and other settings. A few things can't be copied, such as passwords and API keys, so you may need to enter those again after a restore. This note is on every backup.",
   'changed-meanwhile':

@@ -115,3 +115,13 @@ export function planMemory(draft: PlanDraft): void {
     }
   }
 }
+
+/** Without the chats nobody would find them. */
+export function planReceivedFiles(draft: PlanDraft): void {
+  const { prepared, destination } = draft
+  if (!destination.writeReceivedFile || !(prepared.nativeArchive ?? prepared.conversion)) return
+  for (const { path, kind } of draft.ofKind('received-file')) {
+    prepared.received.push({ path: path.slice('received-files/'.length), read: () => draft.read(path) })
+    draft.support(path, kind)
+  }
+}

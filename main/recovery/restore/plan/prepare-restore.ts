@@ -13,7 +13,7 @@ import type { RestoreDestination } from '../destination.ts'
 import type { Progress } from '../progress.ts'
 import { RESTORE_LIMITS, restoreInventory } from '../snapshot-inventory.ts'
 import { planChats, rehearseConversion } from './plan-chats.ts'
-import { planAgentFiles, planAgentRecord, planMemory, planNativeState } from './plan-companion.ts'
+import { planAgentFiles, planAgentRecord, planMemory, planNativeState, planReceivedFiles } from './plan-companion.ts'
 import { KEPT_IN_BACKUP, PlanDraft } from './plan-draft.ts'
 import { planRepositories } from './plan-repositories.ts'
 import type { ConversionChoices, PreparedRestore } from './prepared-restore.ts'
@@ -42,7 +42,7 @@ export async function prepareSteps(
   const snapshot = store.readSnapshot(sourceAgentId, snapshotId)
   const plan = emptyPlan(store, snapshot)
   const config = { name: `${snapshot.agentName} (recovery copy)` }
-  const prepared: PreparedRestore = { plan, config, files: [], histories: [], shared: [] }
+  const prepared: PreparedRestore = { plan, config, files: [], received: [], histories: [], shared: [] }
   if (snapshot.agentId !== sourceAgentId || snapshot.id !== snapshotId) {
     plan.blockers.push('The snapshot does not match the requested source and snapshot identity.')
   }
@@ -79,6 +79,7 @@ export async function prepareSteps(
   planMemory(draft)
   await planRepositories(draft)
   await planChats(draft, agent)
+  planReceivedFiles(draft)
   if (stage === 'preview') await rehearseConversion(draft, subject.choices)
   for (const { path } of snapshot.entries) if (!draft.isHandled(path)) draft.leave(path, KEPT_IN_BACKUP)
   stateAncestry(draft)

@@ -16,6 +16,8 @@ export interface PreparedRestore {
   config: Pick<NewCopy, 'name' | 'description' | 'systemPrompt' | 'model'>
   /** `path` is the one in the copy's memory. */
   files: { path: string; read(): Promise<Buffer> }[]
+  /** What people sent through bots; `path` is that of the chat, then the name. */
+  received: { path: string; read(): Promise<Buffer> }[]
   histories: { read(): Promise<Buffer> }[]
   shared: SharedRepository[]
   agentFile?: Buffer
