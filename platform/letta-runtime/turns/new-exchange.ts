@@ -61,14 +61,20 @@ export interface Place extends Rights {
 
 const toldTo = new WeakMap<Guest, Told>()
 
-/** Whether the calls of earlier answers were about the note. */
+/** Whether the calls of earlier answers were about the note. A change that failed has shown nothing of it. */
 function isNamedBefore(messages: StoredMessage[], path: string): boolean {
   const last = messages.findLastIndex(({ role }) => role === 'assistant')
+  const failed = messages.flatMap(message =>
+    message.role === 'toolResult' && message.isError && message.toolName.startsWith('memory_')
+      ? message.toolCallId
+      : [],
+  )
   const calls = messages
     .slice(0, last)
     .flatMap(message => (message.role === 'assistant' ? message.content.filter(part => part.type === 'toolCall') : []))
   return calls.some(
-    ({ arguments: input }) => input.path === path.replace(/\.md$/, '') || JSON.stringify(input).includes(path),
+    ({ id, arguments: input }) =>
+      !failed.includes(id) && (input.path === path.replace(/\.md$/, '') || JSON.stringify(input).includes(path)),
   )
 }
 

@@ -97,6 +97,7 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   await client.request('write_memory_file', { agent_id: chat.agent_id, ...written })
   const anew = JSON.stringify({ ...written, content: written.content.replace('tea', 'mate') })
   const rewrite = async () => textOf(await client.say(chat, `!call memory_rethink ${anew}\n!say $result`))
+  await client.say(chat, '!call memory_rethink {"path":"human.md","content":"Tea.\\n(rest unchanged)"}')
   expect(await rewrite()).toBe('Saved human.md.')
   // Now an older text stands behind the prompt, and a model goes by that.
   await client.request('write_memory_file', {
