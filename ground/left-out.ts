@@ -1,4 +1,5 @@
 // Models that are to write a whole text anew write "… (rest unchanged)" in place of what they don't change. It would be gone.
+// Others give the whole text where they are to add to it.
 import { splitFront } from './front-block.ts'
 
 const COMMENT = String.raw`(?://|\{?/\*|#|<!--)`
@@ -40,6 +41,14 @@ export function refuseLeftOut(text: string, before: string): void {
   throw new Error(
     `Nothing was replaced: write out what “${line.trim()}” stands for. If it stands for no lines, word it differently.`,
   )
+}
+
+export function refuseDoubled(added: string, before: string): void {
+  const there = (splitFront(before)?.body ?? before).trim().replaceAll('\r\n', '\n')
+  if (there.includes('\n') && added.includes(there))
+    throw new Error(
+      'Nothing was added: your text has all that stands there already. Give only what is new, or replace the piece that changes.',
+    )
 }
 
 /** For whoever has written a text anew and still has the old one before it: what it has shortened unawares it can put back. */

@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { splitFront } from '../../../ground/front-block.ts'
-import { refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
+import { refuseDoubled, refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
 import { withReplaced } from '../../../ground/replace-text.ts'
 import { textEncoding } from '../../../ground/text-encoding.ts'
 import { partsBelow } from '../../system/parts-below.ts'
@@ -85,11 +85,7 @@ export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes,
   if (textEncoding(before, before.length <= MAX_NOTE_BYTES)?.name !== 'utf-8')
     throw new Error(`Nothing was written: ${path} isn't saved as UTF-8, and would be spoilt.`)
   if (mode === 'append') {
-    const there = before.toString().trim()
-    if (there.includes('\n') && content.includes(there))
-      throw new Error(
-        `Nothing was added: the text has all that stands in ${path} already. Give only what is new, or replace the piece that changes.`,
-      )
+    refuseDoubled(content, before.toString())
     const added = await append(full, content)
     seen.changed(full, before.toString(), before + added, call)
     return `Added to ${shown}.`

@@ -180,6 +180,9 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
     'Saved facts.md.',
   )
   await call('memory_insert', { path: 'facts', text: 'Leo too.' })
+  expect(await call('memory_insert', { path: 'facts', text: 'Ana “flies”.\nLeo too.\nMia not.' })).toMatch(
+    'Give only what is new',
+  )
   expect(await memory.read('facts.md')).toMatch(/^description: Ana “flies”. Leo too.$/m)
   await call('memory_replace', {
     path: 'facts',

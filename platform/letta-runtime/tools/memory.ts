@@ -2,7 +2,7 @@
 import { lstatSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import { keptName } from '../../../ground/as-on-disk.ts'
-import { refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
+import { refuseDoubled, refuseLeftOut, toldShorter } from '../../../ground/left-out.ts'
 import { beginningOf, isBeginning, withBeginning } from '../../../ground/note-beginning.ts'
 import { withFields } from '../../../ground/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/note-name.ts'
@@ -199,6 +199,7 @@ const insert: Tool = {
     const file = fileIn(input, context)
     const added = text(input, 'text')
     const old = await existing(file, context)
+    refuseDoubled(added, old ?? '')
     const isNote = kindOf(file) === 'markdown'
     const front = isNote ? frontOf(added) : null
     // What the note says there already may have been copied from it.
