@@ -25,6 +25,7 @@ test.each([
   '- ...',
   '[Rest as before]',
   '(The rest of the letter stays the same.)',
+  'Robin likes mate. (rest as before)',
   '// Other functions stay the same',
   '/* existing styles */',
   '## Ingredients (unchanged)',

@@ -15,8 +15,8 @@ const SURELY = [
   String.raw`^\s*(?:${COMMENT}|${DOTS}).{0,40}\b(?:unchanged|(?:remain|stay)s? the same|as (?:before|above|is|it is|they are)|omitted|existing code|rest of .*code)(?: here)?[^\p{L}.]*$`,
   // "// Existing imports", "<!-- Keep the rest. -->"
   String.raw`^\s*(?://|\{?/\*|<!--)\W*(?:(?:keep|the|your) )*(?:rest|remaining|existing|previous)\b.{0,35}$`,
-  // "[The rest of the letter]"
-  String.raw`^[\s*_>-]*[([](?=.*\b(?:unchanged|rest|remaining|existing|original|previous|same|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]]\W*$`,
+  // "[The rest of the letter]", also behind a sentence
+  String.raw`(?:^[\s*_>-]*|[.!?…]["”]?\s+)[([](?=.*\b(?:unchanged|rest|remaining|existing|original|previous|same|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]]\W*$`,
 ].map(mark => new RegExp(mark, 'iu'))
 /** May stand for lines, unlike "...options" in code and "…and then" in a story. */
 const PERHAPS = new RegExp(String.raw`^${EMPTY_BODY}[^\p{L}\p{N}]*${DOTS}(?![\p{L}\p{N}_$([{'"./…])`, 'u')
