@@ -8,6 +8,8 @@ test.each([
   [String.raw`C:\notes\new and $\nabla f$`, null],
   [String.raw`Robin's n8n lies in C:\tools\n8n`, null],
   [String.raw`In C "\n" ends a line, and so does \n here`, null],
+  ['A line for each: `sed \'s/,/\\n/g\'`, `print("One\\nTwo")`', null],
+  [String.raw`Windows ends a line with \r\n, and [^\n]+ is one`, null],
   [`Two lines,\n${String.raw`one with a\nB`}`, null],
 ])('of a note’s text %j the line breaks are those that were meant', (content, meant) => {
   const tool = { name: 'rewrite', kind: 'memory', parameters: { properties: { content: { type: 'string' } } } }

@@ -44,15 +44,14 @@ function asTaken(value: unknown, schema: unknown): unknown {
   return types.includes(type) || (types.includes('integer') && Number.isInteger(meant)) ? meant : value
 }
 
-/** Not `C:\notes`, `\nabla` or what stands in quotes. */
-const WRITTEN_BREAK = /(?<![\s`"'])\\n(?![\p{Ll}`"'])/u
-/** `C:\Users\ana\n8n` */
-const WINDOWS_PATH = /\b[A-Za-z]:\\[^n]/
+/** Not `C:\notes`, `\nabla` or "\r\n, as on Windows". */
+const WRITTEN_BREAK = /(?<!\\r|[\s`"'])\\n(?![\p{Ll}\s`"'.,;:/)\]}%])/u
+/** A command, a pattern or `C:\tools\n8n` means the two signs. */
+const CODE = /`[^`]*`|"[^"]*"|\b[A-Za-z]:\\(?!n)\S*/g
 
 /** Some models escape the line breaks of a note twice, and all of it would be one line. */
 function withLineBreaks(value: unknown): unknown {
-  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value) || WINDOWS_PATH.test(value))
-    return value
+  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value.replace(CODE, ''))) return value
   return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
 }
 
