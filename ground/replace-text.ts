@@ -99,7 +99,9 @@ export async function replaceText(text: Text, old: string, next: string, all = f
 
 /** The text with the piece replaced that stands there once. */
 export async function withReplaced(text: string, old: string, next: string): Promise<string> {
-  const pieces = await replaceText(text, ...asItStands(text, old, next))
+  // A line that is taken out leaves no empty one.
+  const isLine = old && next === '' && `\n${plainBreaks(text)}`.includes(`\n${old}\n`)
+  const pieces = await replaceText(text, ...asItStands(text, isLine ? `${old}\n` : old, next))
   return pieces.map(piece => (typeof piece === 'string' ? piece : text.slice(piece.from, piece.to))).join('')
 }
 

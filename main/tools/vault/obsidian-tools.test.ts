@@ -124,7 +124,7 @@ test('a piece of a note is replaced without the rest of it', async () => {
   const replace = (old_string: unknown, content: string) =>
     use('write', { path: 'List', content, mode: 'replace', old_string })
   expect(await replace('- [ ] milk', '- [x] milk')).toBe('Replaced it in List.md.')
-  expect(await replace('- [ ] tea\n', '')).toBe('Replaced it in List.md.')
+  expect(await replace('- [ ] tea', '')).toBe('Replaced it in List.md.')
   expect(await replace('- [x]', '- [ ]')).toContain('stands there 2 times')
   for (const none of ['', null]) expect(await replace(none, '- tea')).toMatch(/^!You don't have the whole/)
   expect(fs.readFileSync(join(vault, 'List.md'), 'utf8')).toBe(list('- [x] milk', '- [x] figs'))
