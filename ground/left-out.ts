@@ -43,9 +43,12 @@ export function refuseLeftOut(text: string, before: string): void {
   )
 }
 
+const bodyOf = (text: string) => (splitFront(text)?.body ?? text).trim().replaceAll('\r\n', '\n')
+
+/** The same once more, below a heading of its own, may be wanted. */
 export function refuseDoubled(added: string, before: string): void {
-  const there = (splitFront(before)?.body ?? before).trim().replaceAll('\r\n', '\n')
-  if (there.includes('\n') && added.includes(there))
+  const there = bodyOf(before)
+  if (there.includes('\n') && bodyOf(added).startsWith(there))
     throw new Error(
       'Nothing was added: your text has all that stands there already. Give only what is new, or replace the piece that changes.',
     )

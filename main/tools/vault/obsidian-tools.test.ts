@@ -111,8 +111,15 @@ test('a note is replaced only by a companion that has the whole of it before it'
 })
 
 test('a whole note isn’t added to itself', async () => {
-  const { write, vault } = vaultWith({ 'List.md': '- milk\n- tea\n', 'Word.md': 'milk' })
-  expect(await write('List', '- milk\n- tea\n- figs', 'append')).toMatch(/^!Nothing was added/)
+  const { write, vault } = vaultWith({
+    'List.md': '- milk\n- tea\n',
+    'Tagged.md': '---\r\ntags: [home]\r\n---\r\n- milk\r\n- tea\r\n',
+    'Week.md': '- milk\n- tea\n',
+    'Word.md': 'milk',
+  })
+  for (const path of ['List', 'Tagged'])
+    expect(await write(path, '- milk\n- tea\n- figs', 'append')).toMatch(/^!Nothing was added/)
+  expect(await write('Week', '\n## Next week\n- milk\n- tea', 'append')).toBe('Added to Week.md.')
   expect(await write('Word', 'milk tea', 'append')).toBe('Added to Word.md.')
   expect(await write('List', '- figs\n- tea', 'append')).toBe('Added to List.md.')
   expect(fs.readFileSync(join(vault, 'List.md'), 'utf8')).toBe('- milk\n- tea\n- figs\n- tea')
