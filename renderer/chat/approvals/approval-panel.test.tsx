@@ -49,6 +49,11 @@ test('nothing that the tool will use stays out of sight', async () => {
   expect(screen.getByText('Takes out:').nextSibling?.textContent).toBe('one')
   expect(screen.queryByText(/new_string/)).toBeNull()
   cleanup()
+  await ask('obsidian_write', { path: 'List', content: '- [x] tea', mode: 'replace', old_string: '- [ ] tea' })
+  expect(screen.getByText('- [x] tea')).toBeTruthy()
+  expect(screen.getByText('In place of:').nextSibling?.textContent).toBe('- [ ] tea')
+  expect(screen.queryByText(/"mode"/)).toBeNull()
+  cleanup()
   await ask('Bash', {
     command: `ls${'\n \u2800\ufe0f\u034f'.repeat(60)}\n${' '.repeat(900)}rm -r ~`,
     description: 'Look',

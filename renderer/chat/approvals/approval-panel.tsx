@@ -117,11 +117,13 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   }, [sending])
 
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
-  const replaced = 'new_string' in input && typeof input.old_string === 'string' ? input.old_string : ''
+  // A note's "content" may take the place of a piece.
+  const next = !('new_string' in input) && input.mode === 'replace' ? 'content' : 'new_string'
+  const replaced = next in input && typeof input.old_string === 'string' ? input.old_string : ''
   const told = [
     summaryKey(input),
     proposed,
-    ...(replaced ? ['old_string', input.new_string === '' && 'new_string'] : []),
+    ...(replaced ? ['old_string', input[next] === '' && next, next === 'content' && 'mode'] : []),
   ]
   const more = Object.entries(input).filter(
     ([key]) => !told.includes(key) && !(toolName === 'Bash' && BESIDE_THE_POINT.has(key)),
@@ -154,7 +156,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         {proposed && <Code>{String(input[proposed])}</Code>}
         {replaced && (
           <>
-            <p className="text-quiet text-sm">{proposed === 'new_string' ? 'In place of:' : 'Takes out:'}</p>
+            <p className="text-quiet text-sm">{proposed === next ? 'In place of:' : 'Takes out:'}</p>
             <Code>{replaced}</Code>
           </>
         )}

@@ -46,6 +46,7 @@ function describeNote(input: ToolInput): Told {
   const mode = textOf(input, 'mode')
   const detail = textOf(input, 'path')
   if (mode === 'append') return { label: 'Added to a note', verb: 'add', detail }
+  if (mode === 'replace' && textOf(input, 'old_string')) return { label: 'Changed a note', verb: 'change', detail }
   if (mode === 'replace') return { label: 'Rewrote a note', verb: 'rewrite', detail }
   return { label: 'Wrote a note', verb: 'write', detail }
 }

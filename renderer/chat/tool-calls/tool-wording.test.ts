@@ -9,6 +9,11 @@ test.each([
   ['Bash', { command: ['ls', '-l'] }, { label: 'Ran a command', detail: 'ls -l' }],
   ['Bash', { description: 'List files', command: 'ls' }, { label: 'Ran a command', detail: 'List files' }],
   ['obsidian_write', { mode: 'append', path: 'Day.md' }, { label: 'Added to a note', detail: 'Day.md' }],
+  [
+    'obsidian_write',
+    { mode: 'replace', path: 'Day.md', old_string: 'a' },
+    { label: 'Changed a note', detail: 'Day.md' },
+  ],
   ['Memory', { path: 'MEMORY.md' }, { label: 'Looked at memory', detail: 'MEMORY.md' }],
   ['memory', { label: 'human' }, { label: 'Updated memory', detail: 'human' }],
   ['?', { command: 'ls' }, { label: 'Result of an earlier step', detail: '' }],
