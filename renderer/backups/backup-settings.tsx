@@ -48,7 +48,8 @@ export function BackupSettings() {
         Cloud or local connection before confirming.
       </Lead>
       <Lead>
-        Backups hold your companions, not your calendar, connectors, model providers or Tallowmere's settings.
+        Backups hold your companions, not the images that they saved in your Pictures folder, your calendar, connectors,
+        model providers or Tallowmere's settings.
       </Lead>
       <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
       {settings.codeLost && !recoveryCode && (
