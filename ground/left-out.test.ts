@@ -50,6 +50,8 @@ test.each([
   '## The rest of the text',
   '- [ ] Send the rest of the invoices',
   '[The original letter](letter.md)',
+  'Dinner is at 7. (Same place as last year)',
+  'Squats, 3 × 10. (Rest 60 s)',
   '/** Telegram shows a text as it is. */',
 ])('“%s” stands for itself', line => {
   expect(refusal(line, 'Old\nlines')).toBeNull()
