@@ -206,8 +206,8 @@ test('a companion hears when an event begins at another hour than it wrote, and 
   )
   for (const start of ['2026-10-16T15:00', '2026-10-16T15:00:00+0200', '2026-10-17'])
     expect(await call('add', { title: 'Tea', start })).toMatch(/revision 1\)\.$/)
-  expect(await move(2, { start: '2026-10-16T15:00', location: '', reminder_minutes: null })).toBe(
-    'Updated "Dentist" (now revision 3). It has no location and no reminder any more.',
+  expect(await move(2, { start: '2026-10-16T15:00', location: '', reminder_minutes: 0 })).toBe(
+    'Updated "Dentist" (now revision 3). It has no location and no reminder beforehand any more.',
   )
 })
 
