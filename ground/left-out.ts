@@ -16,7 +16,7 @@ const SURELY = [
   // "// Existing imports", "<!-- Keep the rest. -->"
   String.raw`^\s*(?://|\{?/\*|<!--)\W*(?:(?:keep|the|your) )*(?:rest|remaining|existing|previous)\b.{0,35}$`,
   // "[The rest of the letter]", also behind a sentence
-  String.raw`(?:^[\s*_>-]*|[.!?…]["”]?\s+)[([](?=.*\b(?:unchanged|rest(?! \d)|remaining|existing|original|previous|the same|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]]\W*$`,
+  String.raw`(?:^[\s*_>-]*|[.!?…]["”]?\s+)[([](?=[^)\]]{0,60}\b(?:unchanged|rest(?! \d)|remaining|existing|previous|the same|same as (?:before|above)|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]]\W*$`,
 ].map(mark => new RegExp(mark, 'iu'))
 /** May stand for lines, unlike "...options" in code and "…and then" in a story. */
 const PERHAPS = new RegExp(String.raw`^${EMPTY_BODY}[^\p{L}\p{N}]*${DOTS}(?![\p{L}\p{N}_$([{'"./…])`, 'u')
