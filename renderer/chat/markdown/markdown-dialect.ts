@@ -84,23 +84,15 @@ function keepLines(node: Node): void {
   })
 }
 
-/** Writers indent their paragraphs, by which Markdown knows code, and get them back so. A companion's own code has a fence. */
-function keepManuscript({ children = [] }: Node, file: object): void {
-  for (const child of children) {
-    const isIndented = child.type === 'code' && !child.lang && /\s/.test(String(file)[child.position!.start.offset]!)
-    if (!isIndented) continue
-    const hChildren = [{ type: 'text', value: child.value! }]
-    const hProperties = { dir: 'auto', className: 'whitespace-pre-wrap' }
-    Object.assign(child, { type: 'paragraph', children: [], data: { hChildren, hProperties } })
-  }
-}
-
 export type Plugins = NonNullable<Options['remarkPlugins']>
 
-/** A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. */
-const showSources: Plugins[number] = function () {
+/**
+ * A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. Writers indent
+ * their paragraphs, by which Markdown knows code, and get them back so; a companion's own code has a fence.
+ */
+const readAsSaid: Plugins[number] = function () {
   const { micromarkExtensions } = this.data() as { micromarkExtensions: object[] }
-  micromarkExtensions.push({ disable: { null: ['definition'] } })
+  micromarkExtensions.push({ disable: { null: ['definition', 'codeIndented'] } })
 }
 
 export const remarkPlugins: Plugins = [
@@ -110,4 +102,4 @@ export const remarkPlugins: Plugins = [
   () => adapt,
 ]
 export const notePlugins: Plugins = [...remarkPlugins, () => keepLines]
-export const saidPlugins: Plugins = [...notePlugins, showSources, () => keepManuscript]
+export const saidPlugins: Plugins = [...notePlugins, readAsSaid]

@@ -209,8 +209,8 @@ test.each([
   ],
   [
     'indented paragraphs',
-    '\tThe lamp.\n\n\t“No.”\n\t  So\n\n```\nls\n```',
-    '<p dir="auto" class="whitespace-pre-wrap">The lamp.\n\n“No.”\n  So</p>\n<pre style="outline-offset: -2px;"><code>ls\n</code></pre>',
+    '\tThe lamp.\n\n\t*“No.”*\n\n    ```\n    ls\n    ```',
+    '<p dir="auto">The lamp.</p>\n<p dir="auto"><em>“No.”</em></p>\n<pre style="outline-offset: -2px;"><code>ls\n</code></pre>',
   ],
   ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
