@@ -142,6 +142,15 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await page.getByText('What do you see?').evaluate(own => getSelection()!.selectAllChildren(own))
   expect(await copied()).toContain('What do you see?<br>!stream')
 
+  // Behind the text of a recording, one long line in letters that the window's font lacks, one writes on at once.
+  await field.fill('Широкая река течёт мимо старых домов. '.repeat(2000))
+  const waited = await field.evaluate(() => {
+    const began = performance.now()
+    document.execCommand('insertText', false, 'ж')
+    return performance.now() - began
+  })
+  expect(waited).toBeLessThan(800)
+
   await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
   // With little room the question scrolls, and nothing around it.
   await page.setViewportSize({ width: 1200, height: 500 })
