@@ -4,7 +4,7 @@ import type { Tool } from './tool.ts'
 
 test.each([
   [String.raw`# List\n\n- [x] milk\n- \"figs\"\n`, '# List\n\n- [x] milk\n- "figs"\n'],
-  [String.raw`Milk\nEggs`, 'Milk\nEggs'],
+  [String.raw`Set the caption to Milk\nEggs`, null],
   [String.raw`C:\notes\new and $\nabla f$`, null],
   [String.raw`Robin's n8n lies in C:\tools\n8n`, null],
   [String.raw`In C "\n" ends a line, and so does \n here`, null],

@@ -44,14 +44,12 @@ function asTaken(value: unknown, schema: unknown): unknown {
   return types.includes(type) || (types.includes('integer') && Number.isInteger(meant)) ? meant : value
 }
 
-/** Not `C:\notes`, `\nabla` or "\r\n, as on Windows". */
-const WRITTEN_BREAK = /(?<!\\r|[\s`"'])\\n(?![\p{Ll}\s`"'.,;:/)\]}%])/u
-/** A command, a pattern or `C:\tools\n8n` means the two signs. */
-const CODE = /`[^`]*`|"[^"]*"|\b[A-Za-z]:\\(?!n)\S*/g
+/** Before an empty line, a heading or an entry of a list: elsewhere the two signs may be meant, as in `C:\notes` or "\n". */
+const WRITTEN_BREAK = /(?<!\\r)\\n(?:\\n|#+ |[-*+>] |\d+[.)] )/
 
 /** Some models escape the line breaks of a note twice, and all of it would be one line. */
 function withLineBreaks(value: unknown): unknown {
-  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value.replace(CODE, ''))) return value
+  if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value)) return value
   return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
 }
 
