@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { knownInput } from './arguments.ts'
+import { fileTools } from './files.ts'
 import type { Tool } from './tool.ts'
 
 test.each([
@@ -14,4 +15,12 @@ test.each([
 ])('of a note’s text %j the line breaks are those that were meant', (content, meant) => {
   const tool = { name: 'rewrite', kind: 'memory', parameters: { properties: { content: { type: 'string' } } } }
   expect(knownInput(tool as unknown as Tool, { content }).input).toEqual({ content: meant ?? content })
+})
+
+test.each([
+  ['list.md', '- milk\n- eggs'],
+  ['list.sh', String.raw`- milk\n- eggs`],
+])('and of a file’s those of %s', (file_path, content) => {
+  const write = fileTools.find(({ name }) => name === 'Write')!
+  expect(knownInput(write, { file_path, content: String.raw`- milk\n- eggs` }).input).toEqual({ file_path, content })
 })

@@ -57,7 +57,9 @@ function withLineBreaks(value: unknown): unknown {
 export function knownInput({ name, kind, leaves, parameters }: Tool, written: Input): KnownInput {
   const { properties, required = [], additionalProperties } = parameters as Schema
   if (!properties) return { input: written, note: null }
-  const isForNotes = kind === 'memory' || leaves === 'text'
+  // A program may have them within its one line.
+  const isLetter = name === 'Write' && /\.(?:md|txt)$/i.test(String(written.file_path))
+  const isForNotes = kind === 'memory' || leaves === 'text' || isLetter
   const given = Object.fromEntries(
     Object.entries(written).map(([argument, value]) => {
       const taken = asTaken(value, properties[argument])
