@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refuseLeftOut } from './left-out.ts'
+import { refuseLeftOut, toldShorter } from './left-out.ts'
 
 const refusal = (text: string, before: string) => {
   try {
@@ -65,3 +65,8 @@ test.each(['“… what?” she said.', '“……”', '... on User {', '...   
     expect(refusal(`New\n${line}`, 'Old\nlines\nlast')).toContain('write out')
   },
 )
+
+test('what stands above a note doesn’t hide that the rest of it went', () => {
+  const front = '---\nname: human\ndescription: The person\n---\n\n'
+  expect(toldShorter(`${front}- Robin`, `${front}- Robin\n- Nuts!\n- Tea`)).toBe(' It had 3 lines, and has 1 now.')
+})

@@ -56,6 +56,6 @@ export function refuseDoubled(added: string, before: string): void {
 
 /** For whoever has written a text anew and still has the old one before it: what it has shortened unawares it can put back. */
 export function toldShorter(text: string, before: string): string {
-  const [had, has] = [before, text].map(text => text.trim().split('\n').length) as [number, number]
+  const [had, has] = [before, text].map(text => bodyOf(text).split('\n').length) as [number, number]
   return 2 * has < had ? ` It had ${had} lines, and has ${has} now.` : ''
 }
