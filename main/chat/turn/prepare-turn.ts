@@ -94,8 +94,8 @@ async function beginReply(
   }
   const ownFolder = isHuman && isHere ? cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
-  // Making another place ready took time, in which a reply may have begun there.
-  if (runner) await waitWhileBusyElsewhere(execution, conversation, signal)
+  // Making another place ready took time, in which a reply may have begun there; or a schedule has one written here.
+  if (runner) await waitWhileBusyElsewhere(execution, conversation, signal, true)
   const missing: MissingTools[] = []
   const lent: AgentTool[] | Promise<AgentTool[]> = runner
     ? []

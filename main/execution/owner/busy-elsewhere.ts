@@ -16,12 +16,14 @@ const NOT_CHECKED =
 
 /**
  * Holds a message back, for as long as it takes, while Ruror Oviva reports the chat busy at another place. Gives the
- * status by which it's free, so that whoever asks next for its owner needn't read it again.
+ * status by which it's free, so that whoever asks next for its owner needn't read it again. `leaves`: the message is for
+ * another computer, which can't take it while a schedule has a reply written here.
  */
 export async function waitWhileBusyElsewhere(
   execution: Execution,
   { id: conversationId, agentId }: Pick<ConversationSummary, 'id' | 'agentId'>,
   signal: AbortSignal,
+  leaves = false,
 ): Promise<RuntimeStatusReply | undefined> {
   const { live, states, destinations } = execution
   const link = live.connection.cloudLink
@@ -42,7 +44,7 @@ export async function waitWhileBusyElsewhere(
       })
       throwIfStopped()
       const takenFrom = states.getExecutionState(conversationId).moveFrom?.connectionId
-      if (!reply || !(await isBusyElsewhere(live, reply, scope, takenFrom))) {
+      if (!reply || !(await isBusyElsewhere(live, reply, scope, { takenFrom, leaves }))) {
         waiting.goOn()
         return reply
       }

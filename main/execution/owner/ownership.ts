@@ -54,19 +54,21 @@ export const statusReadNeedsThePerson = isRefusal
 
 /**
  * Whether somebody else works in the conversation, by its status, or has done so until a moment ago. What runs here has its
- * own queue. `takenFrom` is the connection from which the person has called the idle conversation away.
+ * own queue, unless the message is for another computer (`leaves`). `takenFrom` is the connection from which the person has
+ * called the idle conversation away.
  */
 export async function isBusyElsewhere(
   live: Live,
   reply: RuntimeStatusReply,
   scope: RuntimeScope,
-  takenFrom?: string | null,
+  { takenFrom, leaves }: { takenFrom?: string | null | undefined; leaves?: boolean } = {},
 ): Promise<boolean> {
   const [entry] = statusesOf(reply, scope.conversation_id)
   if (!entry || onlyBackgroundWork(entry)) return false
   const owner = harnessConnection(entry)
-  if (owner !== null && (await live.running.isHere(owner))) return false
-  if (isApplication(owner) && owner !== takenFrom) return true
+  const isHere = owner !== null && (await live.running.isHere(owner))
+  if (isHere && !leaves) return false
+  if (!isHere && isApplication(owner) && owner !== takenFrom) return true
   const { state, active_run_ids: runs } = entry
   return state !== 'IDLE' || (Array.isArray(runs) && runs.length > 0)
 }

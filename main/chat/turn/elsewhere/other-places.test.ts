@@ -114,6 +114,19 @@ test('a question at another place is put to whoever opens the chat or writes in 
   sent(await send(agentId, '!say Free.'))
 })
 
+test('a message for another computer waits while a schedule has a question open here', async () => {
+  const { agentId, chatId, computer, move, send, said, road, live, eventsOf, runSchedule, passUntil } =
+    await placesFixture()
+  await move((await computer()).placeId)
+  await runSchedule(agentId, '!ask Write {} => Scheduled\n!say $result')
+  const { request } = await eventually(() => eventsOf('approval.requested')[0] ?? expect.fail('Nothing was asked.'))
+  const next = send(agentId, '!say Next.')
+  await eventually(() => expect(live.preparingActivity.get(chatId)).toMatch(/^Busy in this chat/))
+  respondApproval(road, chatId, request.requestId, { behavior: 'allow' })
+  await passUntil(() => expect(said()).toEqual(['Scheduled', 'Next.']), 1000)
+  sent(await next)
+})
+
 test('a reply outlives the moment in which its computer is offline', async () => {
   const fixture = await placesFixture()
   const { agentId, chatId, cloud, computer, move, send, said, live, eventsOf, passUntil, hold, owner } = fixture
