@@ -127,6 +127,8 @@ test('a message that was found shows what was searched for, however far down', a
   fireEvent.keyDown(screen.getByLabelText('Search chats'), { key: 'Enter' })
   await act(settled)
   expect(button(/Tim/).textContent).toBe('…weather. About the weather. Sometimes Tim sings.')
+  await press('Show all chats')
+  expect(screen.queryByText(/Tim sings/)).toBeNull()
 })
 
 test('a single chat can be searched once something was said in it', async () => {

@@ -39,7 +39,8 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
   const summarised = focus?.summarised && focus !== read && hits?.find(({ messageId }) => messageId === focus.messageId)
   const shown = useMemo(() => {
     const { placeIn } = matchFor(query)
-    return hits?.map(hit => ({ ...hit, text: fromFound(hit.text, placeIn) }))
+    // All chats may have been asked for instead.
+    return query && hits?.map(hit => ({ ...hit, text: fromFound(hit.text, placeIn) }))
   }, [hits, query])
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
