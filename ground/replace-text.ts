@@ -99,10 +99,16 @@ export async function replaceText(text: Text, old: string, next: string, all = f
 
 /** The text with the piece replaced that stands there once. */
 export async function withReplaced(text: string, old: string, next: string): Promise<string> {
+  const replaced = async (old: string, next: string) => {
+    const pieces = await replaceText(text, ...asItStands(text, old, next))
+    return pieces.map(piece => (typeof piece === 'string' ? piece : text.slice(piece.from, piece.to))).join('')
+  }
+  const breaks = /[\r\n]*$/.exec(old)![0]
+  // What follows stays on a line of its own.
+  const changed = await replaced(old, next && !next.endsWith('\n') ? next + breaks : next)
   // A line that is taken out leaves no empty one.
-  const isLine = old && next === '' && `\n${plainBreaks(text)}`.includes(`\n${old}\n`)
-  const pieces = await replaceText(text, ...asItStands(text, isLine ? `${old}\n` : old, next))
-  return pieces.map(piece => (typeof piece === 'string' ? piece : text.slice(piece.from, piece.to))).join('')
+  const isLine = next === '' && !breaks && `\n${plainBreaks(text)}`.includes(`\n${old}\n`)
+  return isLine ? await replaced(`${old}\n`, '') : changed
 }
 
 const isMark = (character = '') => /\p{M}/u.test(character)
