@@ -12,11 +12,11 @@ const SURELY = [
   String.raw`^\s*${COMMENT}\s*${DOTS}`,
   String.raw`^${EMPTY_BODY}[\s*-]*[([]?${DOTS}(?:\s+\(.*\)|.*${DOTS})?[\s)\]]*$`,
   // "// Other functions stay the same" and "## Ingredients (unchanged)", but no sentence.
-  String.raw`^\s*(?:${COMMENT}|${DOTS}).{0,40}\b(?:unchanged|(?:remain|stay)s? the same|as (?:before|above|is|it is|they are)|omitted|existing code|rest of .*code)(?: here)?[^\p{L}.]*$`,
+  String.raw`^\s*(?:${COMMENT}|${DOTS}|[([<]).{0,40}\b(?:unchanged|(?:remain|stay)s? the same|as (?:before|above|is|it is|they are)|omitted|existing code|rest of .*code)(?: here)?[^\p{L}.]*$`,
   // "// Existing imports", "<!-- Keep the rest. -->"
   String.raw`^\s*(?://|\{?/\*|<!--)\W*(?:(?:keep|the|your) )*(?:rest|remaining|existing|previous)\b.{0,35}$`,
   // "[The rest of the letter]", also behind a sentence
-  String.raw`(?:^[\s*_>-]*|[.!?…]["”]?\s+)[([](?=[^)\]]{0,60}\b(?:unchanged|rest(?! \d)|remaining|existing|previous|the same|same as (?:before|above)|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]]\W*$`,
+  String.raw`(?:^[\s*_>-]*|[.!?…]["”]?\s+)[([](?=[^)\]]{0,60}\b(?:unchanged|rest(?! \d)|remaining|existing|previous|the same|same as (?:before|above)|omitted|as before)\b)[\p{L}\d\s'’.–-]+[)\]][\W_]*$`,
 ].map(mark => new RegExp(mark, 'iu'))
 /** May stand for lines, unlike "...options" in code and "…and then" in a story. */
 const PERHAPS = new RegExp(String.raw`^${EMPTY_BODY}[^\p{L}\p{N}]*${DOTS}(?![\p{L}\p{N}_$([{'"./…])`, 'u')

@@ -44,8 +44,8 @@ function asTaken(value: unknown, schema: unknown): unknown {
   return types.includes(type) || (types.includes('integer') && Number.isInteger(meant)) ? meant : value
 }
 
-/** Before an empty line, a heading or an entry of a list: elsewhere the two signs may be meant, as in `C:\notes` or "\n". */
-const WRITTEN_BREAK = /(?<!\\r)\\n(?:\\n|#+ |[-*+>] |\d+[.)] )/
+/** Before a new paragraph, a heading or an entry of a list: elsewhere the two signs may be meant, as in `C:\notes` or "\n". */
+const WRITTEN_BREAK = /(?<!\\r)\\n(?:\\n[\p{L}*]|#+ |[-*+>] |\d+[.)] )/u
 
 /** Some models escape the line breaks of a note twice, and all of it would be one line. */
 function withLineBreaks(value: unknown): unknown {
