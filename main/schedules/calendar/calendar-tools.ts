@@ -269,7 +269,8 @@ function whatIsGone(before: CalendarEvent, { end, location, reminderMinutes }: C
   const gone = [
     before.end && !end && 'end',
     before.location && !location && 'location',
-    before.reminderMinutes && !reminderMinutes && 'reminder beforehand',
+    before.reminderMinutes !== null && reminderMinutes === null && 'reminder',
+    before.reminderMinutes && reminderMinutes === 0 && 'reminder beforehand',
   ].filter(Boolean)
   return gone.length > 0 ? ` It has no ${gone.join(' and no ')} any more.` : ''
 }

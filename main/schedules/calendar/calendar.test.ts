@@ -209,6 +209,9 @@ test('a companion hears when an event begins at another hour than it wrote, and 
   expect(await move(2, { start: '2026-10-16T15:00', location: '', reminder_minutes: 0 })).toBe(
     'Updated "Dentist" (now revision 3). It has no location and no reminder beforehand any more.',
   )
+  expect(await move(3, { title: 'Doctor', reminder_minutes: null })).toBe(
+    'Updated "Doctor" (now revision 4). It has no reminder any more.',
+  )
 })
 
 test('what the person has noted at an event stays when a companion adds to it', async () => {
