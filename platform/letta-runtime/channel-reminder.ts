@@ -12,6 +12,12 @@ export const staysSilent = (text: string) => /(?:^|[.!?\n])[^.!?\n]{0,20}\bnothi
 /** It says nothing but that. */
 export const saysNothing = (text: string) => /^\W*nothing to send\W*$/i.test(text)
 
+/** For people whose message waits for something else. */
+export const PUT_OFF = 'Your message has arrived. The answer has to wait a little.'
+
+/** With this the runtime refuses a message for now, and the gateway asks again. */
+export const BUSY_ELSEWHERE = 'The companion is at work in this chat on another computer.'
+
 /** For people who would wait for the rest. */
 export const STOPPED = '(I got stuck and stopped here, so something may be missing. Write again if you still need it.)'
 

@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
+import { BUSY_ELSEWHERE, PUT_OFF } from '../channel-reminder.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Inbox } from './kept/inbox.ts'
 import type { Host, Incoming, Platform, Receiver } from './platforms/platform.ts'
@@ -9,6 +10,7 @@ import type { Host, Incoming, Platform, Receiver } from './platforms/platform.ts
 /** A command is answered within 30 s. */
 const START_MS = 25_000
 const RETRY_MS = [1_000, 5_000, 15_000, 60_000, 300_000]
+const BUSY_CHECK_MS = 10_000
 const UNDELIVERED = 'Your message couldn’t be passed on. Please try again later.'
 
 export interface BotParts extends Pick<Host, 'token' | 'env' | 'takesOver' | 'directChats' | 'moved'> {
@@ -145,18 +147,27 @@ export class Bot {
 
   async #deliverPatiently(message: Incoming, again: boolean): Promise<void> {
     const { signal } = this
-    for (let tries = 0; ; tries++) {
+    const isAwaited = message.addressed && !message.fromBot
+    let busyChecks = 0
+    for (let tries = 0; ; ) {
       signal.throwIfAborted()
       try {
-        return await this.#parts.deliver(this, message, again || tries > 0)
+        return await this.#parts.deliver(this, message, again || tries + busyChecks > 0)
       } catch (error) {
         signal.throwIfAborted()
-        this.warn(`A message could not be passed on: ${failureText(error)}`)
+        const failure = failureText(error)
+        if (failure === BUSY_ELSEWHERE) {
+          // Perhaps it waits for the person there, who comes back in the evening.
+          if (++busyChecks === 3 && isAwaited) await this.tell(message, PUT_OFF)
+          await wait(BUSY_CHECK_MS, undefined, { signal })
+          continue
+        }
+        this.warn(`A message could not be passed on: ${failure}`)
         // A companion or a chat that is gone doesn't come back.
-        if (tries >= RETRY_MS.length || /\bnot found\b/i.test(failureText(error))) break
-        await wait(RETRY_MS[tries], undefined, { signal })
+        if (tries >= RETRY_MS.length || /\bnot found\b/i.test(failure)) break
+        await wait(RETRY_MS[tries++], undefined, { signal })
       }
     }
-    if (message.addressed && !message.fromBot) await this.tell(message, UNDELIVERED)
+    if (isAwaited) await this.tell(message, UNDELIVERED)
   }
 }

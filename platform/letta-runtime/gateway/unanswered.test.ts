@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startCloud } from '../../cloud/index.ts'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
@@ -152,4 +153,25 @@ test('a bot’s stop lets it answer first where it is asked to, and whoever it c
   await stage.gateway.ask('channel_route_update', { ...named, chat_id: `${ana.id}`, runtime })
   await stage.gateway.ask('channel_account_start', named)
   await soon(() => bot.textsIn(ana.id)).toEqual(['One', 'Two', NO_ANSWER])
+})
+
+test('whoever writes while the companion waits for the person on another computer is answered once it has gone on', async () => {
+  const cloud = await startCloud()
+  onTestFinished(cloud.close)
+  const env = { LETTA_BASE_URL: cloud.apiUrl, LETTA_API_KEY: cloud.createApiKey() }
+  const { telegram, gateway, chat, texts } = await newStage({ backend: 'api', env })
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat)
+  const desk = { connection_id: 'app-server-desk', device_id: 'desk', connection_name: 'Desk', managed_sandbox: false }
+  const atDesk = (state: string) =>
+    cloud.setRuntimeStatus(chat.agent_id, chat.conversation_id, { state, active_harness: desk })
+  atDesk('WAITING')
+  const reports = setInterval(atDesk, 5000, 'WAITING')
+  onTestFinished(() => clearInterval(reports))
+  bot.write(ana, `Dinner at seven?${say('Yes')}`)
+  await expect.poll(() => bot.textsIn(ana.id), { timeout: 40_000 }).toEqual([PUT_OFF])
+  expect(await texts('user_message')).toEqual([])
+  clearInterval(reports)
+  atDesk('IDLE')
+  await soon(() => bot.textsIn(ana.id)).toEqual([PUT_OFF, 'Yes'])
 })

@@ -1,11 +1,10 @@
 // Whoever writes to a bot hears when the answer takes long, and when none will come. Never why: that is the person's.
 import { fieldsOf } from '../../../ground/is-record.ts'
-import { STOPPED } from '../channel-reminder.ts'
+import { PUT_OFF, STOPPED } from '../channel-reminder.ts'
 import type { Channel } from './channel.ts'
 import { isStillHeard } from './destination.ts'
 import type { Origin, Patience } from './platforms/platform.ts'
 
-const PUT_OFF = 'Your message has arrived. The answer has to wait a little.'
 const NO_ANSWER = 'Your message couldn’t be answered. Please try again later.'
 /** Several questions of a sender may end at once. */
 const ONCE_IN_MS = 60_000

@@ -1,5 +1,6 @@
 // What the channel gateway asks beside the ordinary requests.
 import { fieldsOf } from '../../../ground/is-record.ts'
+import { BUSY_ELSEWHERE } from '../channel-reminder.ts'
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import type { Call, Handlers } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
@@ -66,6 +67,8 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
     if (loop.holds(otid)) return
     if (stored.some(known => known.role === 'user' && known.otid === otid)) return tell('unanswered')
   }
+  // The account lets one place at a time work in a chat.
+  if (await call.runtime.store.isBusyElsewhere?.(loop.scope).catch(() => false)) throw new Error(BUSY_ELSEWHERE)
   let waits = 0
   const watch = setInterval(() => {
     // Their own turns never ask the person, so it is another's that holds them up.
