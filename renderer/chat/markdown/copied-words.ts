@@ -48,6 +48,8 @@ export function copyWords(event: ClipboardEvent) {
     const words = item.firstElementChild instanceof HTMLParagraphElement ? item.firstElementChild : item
     words.prepend(numbers[place] === undefined ? '- ' : `${numbers[place]}. `)
   })
+  // Without its line, a story's next scene would go on with the last one.
+  for (const line of copy.querySelectorAll('hr')) line.outerHTML = '<p>* * *</p>'
   page.append(copy)
   // biome-ignore lint/performance/useDomNodeTextContent: blocks begin lines, which only what is on the page has
   event.clipboardData.setData('text/plain', copy.innerText)
