@@ -241,6 +241,13 @@ test('a schedule that was paused over its time waits for the next, and fires onc
   expect(take).toHaveBeenCalledOnce()
 })
 
+test('a computer that wakes just before the next time gets what it slept through, and then that one too', async () => {
+  const { firedBy } = await morningSchedule('2026-05-04T08:00:00')
+  expect(await firedBy('2026-05-05T08:59:50')).toBe(1)
+  expect(await firedBy('2026-05-05T09:00:10')).toBe(2)
+  expect(await firedBy('2026-05-05T09:00:30')).toBe(2)
+})
+
 test('a schedule that comes due while the runtime starts anew comes once, and none from before', async () => {
   const { firedAnew } = await morningSchedule('2026-05-04T08:00:00')
   expect(await firedAnew('2026-05-04T09:00:20')).toBe(1)

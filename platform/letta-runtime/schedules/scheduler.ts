@@ -127,7 +127,9 @@ export class Scheduler {
       if (await this.isBusyElsewhere(task, true)) return null
       await this.fire(task, at)
     }
-    this.due.delete(taskKey(task))
+    const key = taskKey(task)
+    // The next look is 20 seconds away, and may come after the next time.
+    if (this.due.has(key)) this.due.set(key, nextTime(parseCron(task.cron), now))
     return null
   }
 
