@@ -23,7 +23,7 @@ test('what was told in other words is shown all the same', async () => {
   for (const question of ['What’s in your memory?', 'What else do you remember?'])
     expect(await answerTo(question, 'Nothing speaks of that.')).toContain('What do you know about me?')
   expect(await answerTo('What can you tell me about Ana?', 'facts.md:5: - Ana sings')).toContain('Ana sings')
-  expect(await answerTo('What is my car’s model?', 'facts.md:5: - My car’s model is a Mini')).toContain('a Mini')
+  expect(await answerTo('What model is the car?', 'facts.md:5: - The car’s model is a Mini')).toContain('a Mini')
 })
 
 test('what was written while the computer was off stands below the day on which it was written', async () => {

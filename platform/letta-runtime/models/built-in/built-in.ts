@@ -67,7 +67,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
 const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
-const ABOUT_ITSELF = /^(?:who|what|why|how)(?: are you\b|\W*$)|^what can you do\b|^(?!.*\bmy\b).*\b(?:help|models?)\b/i
+const ABOUT_ITSELF = /^(?:who|(?:what|which)(?: model)?|why|how)(?: are you\b|\W*$)|^what can you do\b/i
 const FACTS = 'facts.md'
 const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in their own words\n---\n\n'
 
@@ -132,7 +132,9 @@ function* changeFacts(change: Change, asked: StoredMessage, [look, write]: ToolR
   }
 }
 
-const failed = (result: ToolResultMessage) => `That didn’t work: ${plainText(result)}`
+/** Of what the memory's rules refuse, the reason: the words before it are for companions. */
+const failed = (result: ToolResultMessage) =>
+  `That didn’t work: ${plainText(result).split('Fix these problems:\n- ').at(-1)}`
 
 function listed(files: ToolResultMessage): string {
   if (files.isError) return failed(files)
