@@ -78,6 +78,18 @@ test('it says how to connect another model whenever one is asked for, and begins
   )
 })
 
+test('what two chats tell it at once is kept', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const { conversation } = await client.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  const other = await client.open({ ...chat, conversation_id: conversation.id })
+  await client.say(chat, 'Remember that my dog is called Rex')
+  const told = ['Moss', 'Fern', 'Ivy', 'Reed'].map((cat, index) => [index % 2 ? other : chat, cat] as const)
+  await Promise.all(told.map(([where, cat]) => client.say(where, `Remember that ${cat} is a cat`)))
+  const { content } = await client.request('read_memory_file', { agent_id: chat.agent_id, path: 'facts.md' })
+  expect(content.match(/\w+(?= is a cat)/g).sort()).toEqual(['Fern', 'Ivy', 'Moss', 'Reed'])
+})
+
 test('where its memory is closed to it, it doesn’t say that it keeps what it is told', async () => {
   const messages = [{ role: 'user', content: 'My cat is called Moss' }] as StoredMessage[]
   const events = builtInModel({} as never, {}).answer({ system: '', messages, tools: [] } as unknown as ModelRequest)

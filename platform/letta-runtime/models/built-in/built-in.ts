@@ -125,9 +125,10 @@ function* changeFacts(change: Change, asked: StoredMessage, [look, write]: ToolR
   if (write || file === old) yield* speak(reply)
   else {
     const reason = `I was asked to ${change.keep ? 'keep' : 'forget'} this`
-    // What the person has deleted isn't written anew, only begun again.
-    yield old === NEW_FILE
-      ? callTo('memory_insert', { path: FACTS, text: file.trimEnd(), reason })
+    // Only added: another chat may add something at the same moment. And what the person has deleted is begun again.
+    const added = old === NEW_FILE ? file : file.slice(old.trimEnd().length + 1)
+    yield change.keep
+      ? callTo('memory_insert', { path: FACTS, text: added.trimEnd(), reason })
       : callTo('memory_rethink', { path: FACTS, content: file, reason })
   }
 }
