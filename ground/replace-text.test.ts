@@ -4,6 +4,7 @@ import { withReplaced } from './replace-text.ts'
 test.each([
   ['- milk\n- tea\n- figs', '- tea', '', '- milk\n- figs'],
   ['- milk\r\n- tea\r\n- figs', '- tea', '', '- milk\r\n- figs'],
+  ['- milk\n- Leo’s tea\n- figs', "- Leo's tea", '', '- milk\n- figs'],
   ['- milk\n- tea\n\nBring a bag.', '- tea\n', '', '- milk\n\nBring a bag.'],
   ['Green tea\n- tea time', ' tea\n', '\n', 'Green\n- tea time'],
   ['- milk\n- tea\n- figs', '- tea\n', '- mate', '- milk\n- mate\n- figs'],

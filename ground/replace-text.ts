@@ -99,16 +99,17 @@ export async function replaceText(text: Text, old: string, next: string, all = f
 
 /** The text with the piece replaced that stands there once. */
 export async function withReplaced(text: string, old: string, next: string): Promise<string> {
-  const replaced = async (old: string, next: string) => {
-    const pieces = await replaceText(text, ...asItStands(text, old, next))
+  const replaced = async (piece: string, given: string) => {
+    const pieces = await replaceText(text, piece, given)
     return pieces.map(piece => (typeof piece === 'string' ? piece : text.slice(piece.from, piece.to))).join('')
   }
   const breaks = /[\r\n]*$/.exec(old)![0]
   // What follows stays on a line of its own.
-  const changed = await replaced(old, next && !next.endsWith('\n') ? next + breaks : next)
+  const [piece, given] = asItStands(text, old, next && !next.endsWith('\n') ? next + breaks : next)
+  const changed = await replaced(piece, given)
   // A line that is taken out leaves no empty one.
-  const isLine = next === '' && !breaks && `\n${plainBreaks(text)}`.includes(`\n${old}\n`)
-  return isLine ? await replaced(`${old}\n`, '') : changed
+  const isLine = next === '' && !breaks && `\n${plainBreaks(text)}`.includes(`\n${plainBreaks(piece)}\n`)
+  return isLine ? await replaced(`${piece}\n`, '') : changed
 }
 
 const isMark = (character = '') => /\p{M}/u.test(character)

@@ -26,3 +26,15 @@ test.each([
   const write = fileTools.find(({ name }) => name === 'Write')!
   expect(knownInput(write, { file_path, content: String.raw`- milk\n- eggs` }).input).toEqual({ file_path, content })
 })
+
+test('nobody is asked about a note without its text', () => {
+  const parameters = {
+    properties: { content: { type: 'string' }, old_string: { type: 'string' } },
+    required: ['content'],
+    additionalProperties: false,
+  }
+  const write = { name: 'obsidian_write', kind: 'client', leaves: 'text', parameters } as unknown as Tool
+  expect(() => knownInput(write, { old_string: 'tea', new_string: 'mate' })).toThrow(
+    'The argument “content” is missing. There is none named “new_string”.',
+  )
+})

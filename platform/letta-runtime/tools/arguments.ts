@@ -72,7 +72,7 @@ export function knownInput({ name, kind, leaves, parameters }: Tool, written: In
   const unknown = names.filter(argument => !Object.hasOwn(properties, argument))
   const missing = required.filter(argument => given[argument] === undefined || given[argument] === null)
   const takes = `${name} takes ${listed(Object.keys(properties))}.`
-  if (missing.length > 0 && kind !== 'client') {
+  if (missing.length > 0 && (kind !== 'client' || leaves === 'text')) {
     const instead = unknown.length > 0 ? ` There is none named ${listed(unknown)}.` : ''
     throw new Error(`The argument ${listed(missing)} is missing.${instead} ${takes}`)
   }
