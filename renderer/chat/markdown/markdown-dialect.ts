@@ -88,11 +88,12 @@ export type Plugins = NonNullable<Options['remarkPlugins']>
 
 /**
  * A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. Writers indent
- * their paragraphs, by which Markdown knows code, and get them back so; a companion's own code has a fence.
+ * their paragraphs, by which Markdown knows code, and get them back so; a companion's own code has a fence. A line above
+ * dashes is no heading: below it a signature follows, or a list of which only the first dash has been written yet.
  */
 const readAsSaid: Plugins[number] = function () {
   const { micromarkExtensions } = this.data() as { micromarkExtensions: object[] }
-  micromarkExtensions.push({ disable: { null: ['definition', 'codeIndented'] } })
+  micromarkExtensions.push({ disable: { null: ['definition', 'codeIndented', 'setextUnderline'] } })
 }
 
 export const remarkPlugins: Plugins = [

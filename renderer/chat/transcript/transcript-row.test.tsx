@@ -212,6 +212,8 @@ test.each([
     '\tThe lamp.\n\n\t*“No.”*\n\n    ```\n    ls\n    ```',
     '<p dir="auto">The lamp.</p>\n<p dir="auto"><em>“No.”</em></p>\n<pre style="outline-offset: -2px;"><code>ls\n</code></pre>',
   ],
+  ['a list that begins', 'Ingredients:\n-', '<p dir="auto">Ingredients:<br>\n-</p>'],
+  ['a signature', 'Anna Berg\n--\nBerg Design', '<p dir="auto">Anna Berg<br>\n--<br>\nBerg Design</p>'],
   ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
   const { container } = await show({ kind: 'assistant', key: 'a', text })
