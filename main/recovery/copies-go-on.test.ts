@@ -156,15 +156,25 @@ test('photos and files that came through bots stay with the copy when the old co
   const here = await recoveryFixture()
   const agentId = await here.newCompanion()
   const folderOf = (id: string) => join(here.nativeStore, '../channels/files', id, 'default')
-  mkdirSync(folderOf(agentId), { recursive: true })
-  const lease = join(folderOf(agentId), 'lease.txt')
-  writeFileSync(lease, 'Three months.')
-  await here.say(agentId, `!say Kept.\n<attachment kind="file" name="lease.txt" local_path="${lease}" />`)
+  async function receive(name: string) {
+    const path = join(folderOf(agentId), name)
+    mkdirSync(folderOf(agentId), { recursive: true })
+    writeFileSync(path, `This is ${name}.`)
+    await here.say(agentId, `!say Kept.\n<attachment kind="file" name="${name}" local_path="${path}" />`)
+  }
+  await receive('lease.txt')
+  // A backup may take minutes.
+  vi.spyOn(here.surroundings, 'captureChannelInventory').mockImplementationOnce(async () => {
+    await receive('late.txt')
+    return { routes: [], bots: [] }
+  })
   const { copy } = await here.restore(await here.backUp(agentId))
   const client = await here.live.connection.ensureClient()
   await client.agents.delete(agentId)
-  expect(existsSync(lease)).toBe(false)
-  const [words] = await here.wordsIn(`main:${copy}`)
-  const path = /local_path="([^"]*)"/.exec(words!)![1]!
-  expect([path, readFileSync(path, 'utf8')]).toEqual([join(folderOf(copy), 'lease.txt'), 'Three months.'])
+  expect(existsSync(folderOf(agentId))).toBe(false)
+  const paths = [...(await here.wordsIn(`main:${copy}`)).join().matchAll(/local_path="([^"]*)"/g)].map(
+    ([, path]) => path!,
+  )
+  expect(paths).toEqual(['lease.txt', 'late.txt'].map(name => join(folderOf(copy), name)))
+  expect(paths.map(path => readFileSync(path, 'utf8'))).toEqual(['This is lease.txt.', 'This is late.txt.'])
 })

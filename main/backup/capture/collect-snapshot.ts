@@ -53,7 +53,6 @@ export async function collectSnapshot(
 
   await draft.putJson('agent.json', 'agent', agent)
   const memoryFiles = await captureMemoryFolder(draft, sources)
-  if (sources.receivedFiles) await captureReceivedFiles(draft, sources.receivedFiles, options.includePictures)
   const { carried, carriedNotes, ...chatCounts } = await captureChats(store, draft, attachments, sources, options)
   const steps = chatCounts.conversations + 2
   for (const [hash, size] of attachmentSizes) {
@@ -75,6 +74,11 @@ export async function collectSnapshot(
   if (sources.artifacts) {
     options.onProgress?.(chatCounts.conversations + 1, steps, 'what brings the chats back, once no reply runs')
     for (const artifact of await sources.artifacts()) await captureArtifact(draft, artifact)
+  }
+  // After the chats, which may have got another one since the backup began.
+  if (sources.receivedFiles) {
+    options.onProgress?.(chatCounts.conversations + 1, steps, 'photos and files from Telegram and Discord')
+    await captureReceivedFiles(draft, sources.receivedFiles, options.includePictures)
   }
   if (carried > 0) {
     draft.note(
