@@ -372,13 +372,23 @@ test('what waits behind a permission goes with its schedule, and doesn’t come 
 test.each([true, false])('while its chat works on another computer, a schedule waits', async recurring => {
   const scheduled_for = recurring ? null : new Date('2026-05-04T09:00:00').toISOString()
   const fields = { recurring, scheduled_for }
-  const { ask, task_id, firedBy, isBusyElsewhere } = await morningSchedule('2026-05-04T08:00:00', fields)
+  const { ask, task_id, firedBy, isBusyElsewhere, take } = await morningSchedule('2026-05-04T08:00:00', fields)
   isBusyElsewhere.mockResolvedValue(true)
   expect(await firedBy('2026-05-04T09:00:00')).toBe(0)
   await expect(ask('cron_trigger', { task_id })).rejects.toThrow('at work on another computer')
   isBusyElsewhere.mockResolvedValue(false)
+  // That one begins in the same moment.
+  const error = 'A conflicting listener runs this conversation.'
+  take.mockImplementationOnce(async ({ done }) => {
+    setImmediate(() => done?.({ stopReason: 'error', error }))
+    throw new Error(error)
+  })
   expect(await firedBy('2026-05-04T09:30:00')).toBe(1)
-  expect(await firedBy('2026-05-04T09:31:00')).toBe(1)
+  const last = async () => ((await ask('cron_list', {})) as { tasks: Json[] }).tasks[0]
+  await expect.poll(last).toMatchObject({ status: 'active', last_run_outcome: null, fire_count: 0 })
+  await wait(50)
+  expect(await firedBy('2026-05-04T09:30:20')).toBe(2)
+  expect(await firedBy('2026-05-04T09:31:00')).toBe(2)
 })
 
 test.each([

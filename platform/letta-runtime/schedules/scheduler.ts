@@ -25,6 +25,8 @@ const CORRECTION_MS = 3 * 3_600_000
 const MISSED_MS = 60_000
 /** The other schedules don't wait longer for what the service says of a chat. */
 const ANSWER_MS = 5_000
+/** So the account refuses what comes while another computer works in the chat, as one whose schedule is due at eight, too. */
+const CONFLICT = /conflicting listener/i
 const RUNS_KEPT = 100
 const NEVER_BEGAN = 'The runtime was closed while this waited for the reply before it.'
 /** What a client may set. Anything else that it sends is dropped. */
@@ -248,16 +250,20 @@ export class Scheduler {
         if (open_runs[otid]) open_runs[otid].began = true
       })
     }
-    const done = (outcome: Outcome) => void this.note(task, { otid, ts }, outcome)
+    let isRefused = false
+    const done = (outcome: Outcome) => void this.note(task, { otid, ts }, outcome, isRefused ? due : undefined)
     // A message that is never taken ends with an outcome too.
     this.open.set(otid, task)
     const isOptional = task.prompt.includes(MAY_STAY_QUIET)
     this.loopOf(task)
       .take({ message, from: null, client: task.client ?? '', scheduled: task.prompt, isOptional, begins, done })
-      .catch(() => {})
+      .catch(error => {
+        isRefused = CONFLICT.test(messageOf(error))
+      })
   }
 
-  private async note(task: Task, { otid, ts }: { otid: string; ts: number }, outcome: Outcome) {
+  /** `again`: when it was due, if another computer was a moment faster in its chat. A later look finds it still due. */
+  private async note(task: Task, { otid, ts }: { otid: string; ts: number }, outcome: Outcome, again?: number) {
     this.open.delete(otid)
     // Cut off by the end of the runtime: the next start tells.
     if (this.stopped && outcome.stopReason === 'cancelled') return
@@ -266,10 +272,13 @@ export class Scheduler {
         ? resultOfRun(outcome.messages ?? [], otid, to => this.runtime.channelTool.hasBot(task.agent_id, to))
         : { status: 'error', error: outcome.error ?? 'The reply was stopped.', summary: null }
     await this.noted(schedules => {
+      const before = schedules.open_runs[otid]?.before
       delete schedules.open_runs[otid]
       const kept = schedules.tasks.find(({ id }) => id === task.id)
-      if (kept) addRun(schedules, kept, { ts, ...result })
+      if (kept && again !== undefined) Object.assign(kept, before)
+      else if (kept) addRun(schedules, kept, { ts, ...result })
     })
+    if (again !== undefined) this.due.set(taskKey(task), again)
   }
 
   private async noted(change: Parameters<ScheduleFile['change']>[0]): Promise<void> {
