@@ -8,7 +8,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { toldOf } from '../store/memory/memory-files.ts'
-import type { Agent, Conversation, StoredMessage, ToolCallPart } from '../store/store.ts'
+import type { Agent, Conversation, ToolCallPart } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
@@ -61,14 +61,19 @@ export interface Place extends Rights {
 
 const toldTo = new WeakMap<Guest, Told>()
 
-/** Whether the calls of earlier answers were about the note. A change that failed has shown nothing of it. */
-function isNamedBefore(messages: StoredMessage[], path: string): boolean {
+/**
+ * Whether the calls of earlier answers were about the note. One that failed since the last message may be mended at once;
+ * later its text may be older than the prompt's.
+ */
+function isNamedBefore({ messages, start }: Exchange, path: string): boolean {
   const last = messages.findLastIndex(({ role }) => role === 'assistant')
-  const failed = messages.flatMap(message =>
-    message.role === 'toolResult' && message.isError && message.toolName.startsWith('memory_')
-      ? message.toolCallId
-      : [],
-  )
+  const failed = messages
+    .slice(start)
+    .flatMap(message =>
+      message.role === 'toolResult' && message.isError && message.toolName.startsWith('memory_')
+        ? message.toolCallId
+        : [],
+    )
   const calls = messages
     .slice(0, last)
     .flatMap(message => (message.role === 'assistant' ? message.content.filter(part => part.type === 'toolCall') : []))
@@ -115,7 +120,7 @@ export async function newExchange(
     heardStrangers: exchange.heardStrangers(),
     seen,
     isOnlyInPrompt: async (path, text) =>
-      !isNamedBefore(exchange.messages, path) && (await exchange.system()).includes(noteOfPrompt(path, toldOf(text))),
+      !isNamedBefore(exchange, path) && (await exchange.system()).includes(noteOfPrompt(path, toldOf(text))),
     changedNotes: () => changedSince(told, reach().memory),
     window: exchange.window,
     callId: call.id,

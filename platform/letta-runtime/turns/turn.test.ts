@@ -96,9 +96,10 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   const written = { path: 'human.md', content: '---\nname: human\ndescription: The person\n---\nLikes tea.' }
   await client.request('write_memory_file', { agent_id: chat.agent_id, ...written })
   const anew = JSON.stringify({ ...written, content: written.content.replace('tea', 'mate') })
-  const rewrite = async () => textOf(await client.say(chat, `!call memory_rethink ${anew}\n!say $result`))
-  await client.say(chat, '!call memory_rethink {"path":"human.md","content":"Tea.\\n(rest unchanged)"}')
-  expect(await rewrite()).toBe('Saved human.md.')
+  const refused = '!call memory_rethink {"path":"human.md","content":"Tea.\\n(rest unchanged)"}\n!say Oh. '
+  const rewrite = async (before = '') =>
+    textOf(await client.say(chat, `${before}\n!call memory_rethink ${anew}\n!say $result`))
+  expect(await rewrite(refused)).toContain('Saved human.md.')
   // Now an older text stands behind the prompt, and a model goes by that.
   await client.request('write_memory_file', {
     agent_id: chat.agent_id,
@@ -106,6 +107,12 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
     content: `${written.content} No nuts!`,
   })
   expect(await rewrite()).toContain('you don’t have the whole of it before you')
+  const trip = (content: string) => ({ agent_id: chat.agent_id, path: 'trip.md', content })
+  const change = (content: string) => `!call memory_rethink ${JSON.stringify(trip(content))}\n!say $result`
+  await client.request('write_memory_file', trip('- Rome\n- Oslo'))
+  await client.say(chat, change('- Roma\n- (rest unchanged)'))
+  await client.request('write_memory_file', trip('- Rome\n- Oslo\n- No nuts!'))
+  expect(textOf(await client.say(chat, change('- Roma\n- Oslo')))).toContain('you don’t have the whole of it')
   await client.open(chat, { mode: 'unrestricted', cwd: '/gone' })
   expect(textOf(await client.say(chat, '!call Bash {"command":"ls"}\n!say $result'))).toBe(
     'The working folder /gone is missing.',
