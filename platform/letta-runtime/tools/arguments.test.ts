@@ -7,6 +7,7 @@ test.each([
   [String.raw`# List\n\n- [x] milk\n- \"figs\"\n`, '# List\n\n- [x] milk\n- "figs"\n'],
   [String.raw`Set the caption to Milk\nEggs`, null],
   [String.raw`Split it with text.split('\n\n'): entries end with \n\n, and lines with \n`, null],
+  ['Commit with `git commit -m "Title\\n\\nBody"`', null],
   [String.raw`**One**\n\nTwo`, '**One**\n\nTwo'],
   [String.raw`C:\notes\new and $\nabla f$`, null],
   [String.raw`Robin's n8n lies in C:\tools\n8n`, null],

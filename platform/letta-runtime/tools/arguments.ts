@@ -45,7 +45,7 @@ function asTaken(value: unknown, schema: unknown): unknown {
 }
 
 /** Before a new paragraph, a heading or an entry of a list: elsewhere the two signs may be meant, as in `C:\notes` or "\n". */
-const WRITTEN_BREAK = /(?<!\\r)\\n(?:\\n[\p{L}*]|#+ |[-*+>] |\d+[.)] )/u
+const WRITTEN_BREAK = /^[^`]*?(?<!\\r)\\n(?:\\n[\p{L}*]|#+ |[-*+>] |\d+[.)] )/u
 
 /** Some models escape the line breaks of a note twice, and all of it would be one line. */
 function withLineBreaks(value: unknown): unknown {
