@@ -73,3 +73,7 @@ test('what stands above a note doesn’t hide that the rest of it went', () => {
   const front = '---\nname: human\ndescription: The person\n---\n\n'
   expect(toldShorter(`${front}- Robin`, `${front}- Robin\n- Nuts!\n- Tea`)).toBe(' It had 3 lines, and has 1 now.')
 })
+
+test('a line that a model never ends holds nobody up', () => {
+  expect(refusal(`... (${')'.repeat(200_000)}x`, 'Old')).toBeNull()
+})

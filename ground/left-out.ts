@@ -10,7 +10,7 @@ const EMPTY_BODY = String.raw`(?!\s+\.{3}$)`
 /** Stand for lines: dots alone or in a comment, "… (as before)", "...old notes...", and what says so in words. */
 const SURELY = [
   String.raw`^\s*${COMMENT}\s*${DOTS}`,
-  String.raw`^${EMPTY_BODY}[\s*-]*[([]?${DOTS}(?:\s+\(.*\)|.*${DOTS})?[\s)\]]*$`,
+  String.raw`^${EMPTY_BODY}[\s*-]*[([]?${DOTS}(?:\s+\([^)]*\)|.*${DOTS})?[\s)\]]*$`,
   // "// Other functions stay the same" and "## Ingredients (unchanged)", but no sentence.
   String.raw`^\s*(?:${COMMENT}|${DOTS}|[([<]).{0,40}\b(?:unchanged|(?:remain|stay)s? the same|as (?:before|above|is|it is|they are)|omitted|existing code|rest of .*code)(?: here)?[^\p{L}.]*$`,
   // "// Existing imports", "<!-- Keep the rest. -->"
