@@ -86,6 +86,27 @@ function keepLines(node: Node): void {
 
 export type Plugins = NonNullable<Options['remarkPlugins']>
 
+type State = (code: number | null) => State | undefined
+
+/** As much of the parser as the rule below asks. */
+interface Tokenizer {
+  events: [kind: string, token: { type: string }][]
+  sliceSerialize: (token: object, expandTabs: boolean) => string
+  parser: { constructs: { flow: Record<number, { tokenize: (...then: [object, State, State]) => State }[]> } }
+}
+
+/** Without indented code, marks anywhere would end a block, also those around an example in a function's description. */
+const codeUpToItsEdge = {
+  concrete: true,
+  tokenize(this: Tokenizer, ...then: [effects: object, ok: State, nok: State]): State {
+    const before = this.events.at(-1)?.[1]
+    if (before?.type === 'linePrefix' && this.sliceSerialize(before, true).length > 3) return then[2]
+    const { constructs } = this.parser
+    const parser = { ...this.parser, constructs: { ...constructs, disable: { null: [] } } }
+    return constructs.flow[96]!.at(-1)!.tokenize.apply(Object.assign(Object.create(this), { parser }), then)
+  },
+}
+
 /**
  * A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. Writers indent
  * their paragraphs, by which Markdown knows code, and get them back so; a companion's own code has a fence. A line above
@@ -93,7 +114,10 @@ export type Plugins = NonNullable<Options['remarkPlugins']>
  */
 const readAsSaid: Plugins[number] = function () {
   const { micromarkExtensions } = this.data() as { micromarkExtensions: object[] }
-  micromarkExtensions.push({ disable: { null: ['definition', 'codeIndented', 'setextUnderline'] } })
+  micromarkExtensions.push({
+    disable: { null: ['definition', 'codeIndented', 'setextUnderline'] },
+    flow: { 96: codeUpToItsEdge, 126: codeUpToItsEdge },
+  })
 }
 
 export const remarkPlugins: Plugins = [

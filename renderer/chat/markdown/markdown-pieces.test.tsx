@@ -16,6 +16,7 @@ const BLOCKS = [
   '- ```js\n  a\n\n  b\n  ```',
   '```js\nconst a = 1\n\n- not a list\n```',
   '~~~\n```\n\nstill code\n~~~',
+  '```py\ndef f():\n    ```\n    f()\n    ```\n\nf()\n```',
   '   ```\n   indented\n\nfence\n   ```',
   '````\n```\n\n````',
   '> quote\n>\n> - more',

@@ -16,7 +16,11 @@ interface Fence {
   indent: number
 }
 
-const closes = (line: string, { marks }: Fence) => {
+/** Marks further in belong to the code, as those around an example in a function's description do. */
+const INDENTED = /^(?: {4}| {0,3}\t)/
+
+const closes = (line: string, { marks, indent }: Fence) => {
+  if (indent === 0 && INDENTED.test(line)) return false
   const mark = line.trim()
   return mark.length >= marks.length && mark === marks[0]!.repeat(mark.length)
 }

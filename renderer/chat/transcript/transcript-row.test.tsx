@@ -212,6 +212,12 @@ test.each([
     '\tThe lamp.\n\n\t*“No.”*\n\n    ```\n    ls\n    ```',
     '<p dir="auto">The lamp.</p>\n<p dir="auto"><em>“No.”</em></p>\n<pre style="outline-offset: -2px;"><code>ls\n</code></pre>',
   ],
+  [
+    'examples within code',
+    '1. Write:\n   ```\n   def f():\n       ```\n       f()\n       ```\n   ```\n\n~~~\n\t~~~\n~~~\nSo.',
+    '<ol dir="ltr">\n<li dir="auto">Write:\n<pre style="outline-offset: -2px;"><code>def f():\n    ```\n    f()\n    ```\n</code></pre>\n</li>\n</ol>' +
+      '<pre style="outline-offset: -2px;"><code>\t~~~\n</code></pre><p dir="auto">So.</p>',
+  ],
   ['a list that begins', 'Ingredients:\n-', '<p dir="auto">Ingredients:<br>\n-</p>'],
   ['a signature', 'Anna Berg\n--\nBerg Design', '<p dir="auto">Anna Berg<br>\n--<br>\nBerg Design</p>'],
   ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
