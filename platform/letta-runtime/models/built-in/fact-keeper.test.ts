@@ -80,3 +80,11 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
     '---\nname: facts\n---\n\n- ...\n\n## Told on 2026-12-28\n\n- Leo is 5. He is allergic to nuts\n- My sister’s birthday is 5 May\n- what is in this file\n\n## Told on 2026-12-29\n\n- My wife’s boat is called Ada\n',
   )
 })
+
+test('a fact with more below it isn’t forgotten in part', () => {
+  const file = '- Sister: Ana\n- Son: Leo\n  - allergic to nuts\n'
+  expect(fulfil({ forget: 'Son: Leo' }, file, '2026-12-28')).toEqual({
+    file,
+    reply: expect.stringContaining('“Memory”'),
+  })
+})

@@ -56,7 +56,13 @@ const inOneLine = (text: string) =>
 
 const listOf = (facts: string[]) => facts.map(fact => `- ${fact}`).join('\n')
 
-const factsIn = (text: string) => text.split('\n').flatMap(line => (/^- \S/.test(line) ? [line.slice(2)] : []))
+/** Without those that go on in the next line: what is left would belong to the fact above. */
+const factsIn = (text: string) =>
+  text
+    .split('\n')
+    .flatMap((line, index, lines) =>
+      /^- \S/.test(line) && !/^\s+\S/.test(lines[index + 1] ?? '') ? [line.slice(2)] : [],
+    )
 
 const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
 
@@ -92,7 +98,7 @@ function askedBack(forget: string, known: string[]): string {
     forget,
   ).map(({ line }) => line)
   if (!first)
-    return 'Nothing that you told me has these words, and I changed nothing. What else I know you can change under “Memory”.'
+    return 'Nothing that I can take out has these words, and I changed nothing. What else I know you can change under “Memory”.'
   return more.length === 0
     ? `I have this:\n\n- ${first}\n\n${MAY_I}`
     : `Which of these do you mean?\n\n${listOf([first, ...more])}\n\nSay “Forget” and its words.`
