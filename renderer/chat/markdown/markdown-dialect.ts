@@ -109,14 +109,34 @@ const codeUpToItsEdge = {
 
 /**
  * A companion's sources stand where it wrote them. In a file they stay out of sight, as its author knows it. Writers indent
- * their paragraphs, by which Markdown knows code, and get them back so; a companion's own code has a fence. A line above
- * dashes is no heading: below it a signature follows, or a list of which only the first dash has been written yet.
+ * their paragraphs, by which Markdown knows code, and get them back so; a companion's own code has a fence.
  */
 const readAsSaid: Plugins[number] = function () {
   const { micromarkExtensions } = this.data() as { micromarkExtensions: object[] }
   micromarkExtensions.push({
-    disable: { null: ['definition', 'codeIndented', 'setextUnderline'] },
+    disable: { null: ['definition', 'codeIndented'] },
+    // By the signs "`" and "~".
     flow: { 96: codeUpToItsEdge, 126: codeUpToItsEdge },
+  })
+}
+
+const SHORT_UNDERLINE = /\n[\s>]*(-{1,3}|={1,2})\s*$/
+
+/**
+ * Some models underline each heading with a long line. Three dashes are a line of its own, as below a letter, and fewer begin
+ * a signature, or a list of which no more has been written yet.
+ */
+function keepShortLines(node: Node, file: object): void {
+  node.children = node.children?.flatMap(child => {
+    keepShortLines(child, file)
+    if (child.type !== 'heading') return child
+    const { start, end } = child.position!
+    const marks = SHORT_UNDERLINE.exec(String(file).slice(start.offset, end.offset))?.[1]
+    if (!marks) return child
+    child.type = 'paragraph'
+    if (marks === '---') return [child, { type: 'thematicBreak' }]
+    child.children!.push({ type: 'break' }, { type: 'text', value: marks })
+    return child
   })
 }
 
@@ -127,4 +147,4 @@ export const remarkPlugins: Plugins = [
   () => adapt,
 ]
 export const notePlugins: Plugins = [...remarkPlugins, () => keepLines]
-export const saidPlugins: Plugins = [...notePlugins, readAsSaid]
+export const saidPlugins: Plugins = [...notePlugins, readAsSaid, () => keepShortLines]

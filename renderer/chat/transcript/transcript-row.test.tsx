@@ -219,7 +219,17 @@ test.each([
       '<pre style="outline-offset: -2px;"><code>\t~~~\n</code></pre><p dir="auto">So.</p>',
   ],
   ['a list that begins', 'Ingredients:\n-', '<p dir="auto">Ingredients:<br>\n-</p>'],
-  ['a signature', 'Anna Berg\n--\nBerg Design', '<p dir="auto">Anna Berg<br>\n--<br>\nBerg Design</p>'],
+  ['a signature', 'Anna Berg\n--\nBerg Design', '<p dir="auto">Anna Berg<br>\n--</p>\n<p dir="auto">Berg Design</p>'],
+  [
+    'the end of a letter',
+    'Yours,\nAna\n---\nIs it good?',
+    '<p dir="auto">Yours,<br>\nAna</p>\n<hr>\n<p dir="auto">Is it good?</p>',
+  ],
+  [
+    'underlined headings',
+    '**A cake**\n==========\n\nEggs\n----\nTwo.',
+    '<h1 dir="auto"><strong>A cake</strong></h1>\n<h2 dir="auto">Eggs</h2>\n<p dir="auto">Two.</p>',
+  ],
   ['stars in two words', 'Lehrer*innen und Schüler*innen', '<p dir="auto">Lehrer*innen und Schüler*innen</p>'],
 ])('%s are read as they were meant', async (_, text, html) => {
   const { container } = await show({ kind: 'assistant', key: 'a', text })
