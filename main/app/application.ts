@@ -83,7 +83,7 @@ export function createApplication(log: LogFile) {
     .with(createBackups)
     .with(createRecovery)
     .with(createLongWorks)
-    .with(() => createSelfUpdate(broadcast, installedProgram()))
+    .with(() => createSelfUpdate(emit, installedProgram()))
     .with(createDesktop)
 
   return house.offers

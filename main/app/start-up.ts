@@ -4,7 +4,7 @@ import { followComputersZone } from '../../ground/computers-zone.ts'
 import { sendReminderNote } from '../chat/reminder-notes.ts'
 import { describeStorageFailure } from '../intentions/store/storage-error.ts'
 import { createHandlers } from '../requests/handlers/index.ts'
-import { broadcast, registerIpc } from '../requests/serve.ts'
+import { registerIpc } from '../requests/serve.ts'
 import { systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { haveProgramsTrustSystemCertificates, trustSystemCertificates } from '../system/system-certificates.ts'
@@ -101,8 +101,8 @@ function stepsOf(application: Application) {
       ),
     updates: () => application.updates.initUpdater(),
     recovery: application.initRecovery,
-    backups: () => application.initBackups(broadcast),
-    'progress of a recovery': () => application.configureRecoveryEvents(broadcast),
+    backups: () => application.initBackups(emit),
+    'progress of a recovery': () => application.configureRecoveryEvents(emit),
     'follow-ups': () => {
       application.startIntentionsRuntime(application)
       app.on('will-quit', () => application.intentions.stopIntentions())
@@ -115,8 +115,8 @@ function stepsOf(application: Application) {
       live.control.onControlPush(({ affected_paths: paths }) =>
         emit({ type: 'memory.updated', paths: Array.isArray(paths) ? paths : [] }),
       ),
-    'sign-ins to providers': () => providerSignIns.initProviderSignIn(broadcast),
-    'image setup': () => application.imageSetup.initImageSetup(broadcast),
+    'sign-ins to providers': () => providerSignIns.initProviderSignIn(emit),
+    'image setup': () => application.imageSetup.initImageSetup(emit),
     window: () => createWindow(application),
     tray: () =>
       tray.create({
