@@ -23,6 +23,8 @@ export interface EventDraft {
   tellAgentId?: string
 }
 
+type WholeEvent = CalendarEventInput & Required<Omit<CalendarEventInput, 'id' | 'revision' | 'timezone'>>
+
 /** How the clock times of a draft become instants. */
 export interface DraftTiming {
   zone: string
@@ -107,8 +109,8 @@ export function hasValidTiming(draft: EventDraft, timing: DraftTiming): boolean 
   }
 }
 
-/** No zone is sent: it only turns clock times into instants. */
-export function eventInput(draft: EventDraft, timing: DraftTiming, agentId: string | null): CalendarEventInput {
+/** Fields that aren't sent are emptied. No zone is: it only turns clock times into instants. */
+export function eventInput(draft: EventDraft, timing: DraftTiming, agentId: string | null): WholeEvent {
   const { id, revision, title, allDay, location, notes, reminder, tellAgent, tellAgentId } = draft
   return {
     ...(id && { id, revision }),
