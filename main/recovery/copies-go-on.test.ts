@@ -4,6 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } fr
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { receivedFolder } from '../../platform/letta-runtime/received-folder.ts'
 import { startModelServer } from '../../platform/model-server.fixture.ts'
 import { loadHistory } from '../chat/history/history.ts'
 import { searchMessages } from '../chat/history/message-search.ts'
@@ -155,7 +156,7 @@ test('a copy isn’t told that its notes were changed, until somebody does so', 
 test('photos and files that came through bots stay with the copy when the old companion is deleted', async () => {
   const here = await recoveryFixture()
   const agentId = await here.newCompanion()
-  const folderOf = (id: string) => join(here.nativeStore, '../channels/files', id, 'default')
+  const folderOf = (id: string) => receivedFolder(join(here.nativeStore, '..'), id, 'default')
   async function receive(name: string) {
     const path = join(folderOf(agentId), name)
     mkdirSync(folderOf(agentId), { recursive: true })
