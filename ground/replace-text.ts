@@ -1,5 +1,5 @@
 import { setImmediate as breathe } from 'node:timers/promises'
-import { inStyleOf, inUsual, looksOf } from './lookalikes.ts'
+import { inStyleOf, inUsual, literally, looksOf } from './lookalikes.ts'
 
 export const NOT_FOUND = 'The text to replace was not found. Read the file again and copy it exactly.'
 
@@ -56,7 +56,7 @@ export async function replaceText(text: Text, old: string, next: string, all = f
   if (old === '') throw new Error('The text to replace is empty.')
   if (old.length > LONGEST) throw new Error('The text to replace is too long. Replace it in several pieces.')
   const wanted = plainBreaks(old)
-  const found = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('\n', '\r?\n'), 'g')
+  const found = new RegExp(literally(wanted).replaceAll('\n', '\r?\n'), 'g')
   const longest = wanted.length + wanted.split('\n').length
   const given = plainBreaks(next)
   const same = sameEnds(wanted, given)

@@ -1,5 +1,6 @@
 // Which words a text and a question have in common, whatever their script. The window, the runtime and the account's
 // service search with the same rules.
+import { literally } from './lookalikes.ts'
 
 /** Letters that no norm takes apart into a plain one and its mark. */
 const PLAIN: Record<string, string> = {
@@ -224,7 +225,7 @@ export class WordWeights {
 
 /** These words in a row, and no part of a longer one where the script marks the ends of words. */
 function phraseOf(words: string[]): RegExp {
-  const phrase = words.map(word => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('\\s+')
+  const phrase = words.map(literally).join('\\s+')
   const isOpen = (end: RegExp) => {
     const letter = end.exec(words.join(' '))?.[0] ?? ''
     return letter === '' || UNSPACED.test(letter) || JOINED.test(letter)

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { literally } from '../../ground/lookalikes.ts'
 
 /** The folders that an interrupted update leaves beside the installation: its name, ".old-runtime" and perhaps a number. */
 const leftoverName = (installFolder: string) =>
-  new RegExp(`^${installFolder.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}\\.old-runtime(-\\d{1,2})?$`, 'i')
+  new RegExp(`^${literally(installFolder)}\\.old-runtime(-\\d{1,2})?$`, 'i')
 
 /** Gives the paths of the removed folders. Without a runtime of our own, one of them may be what is left of it. */
 export async function removeInstallerLeftovers(installDir: string, ownRuntime: string): Promise<string[]> {
