@@ -58,8 +58,12 @@ interface NoteWrite {
 }
 
 export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes, call: ToolCall): Promise<string> {
-  const { path, content, mode } = note
-  const piece = mode === 'replace' ? note.piece : ''
+  const { path, content, mode, piece } = note
+  // Many a model names the line below which it would add something.
+  if (piece && mode !== 'replace')
+    throw new Error(
+      'Nothing was written: old_string goes only with the mode "replace". To add below a line, replace that line by itself and the new text.',
+    )
   const { full, found } = await locate(vault, path)
   if (['append', 'replace'].includes(mode) && !piece && content.trim() === '')
     throw new Error('Nothing was written: "content" is empty. To clear a note, replace it by its heading.')

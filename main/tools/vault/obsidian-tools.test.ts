@@ -133,6 +133,10 @@ test('a piece of a note is replaced without the rest of it', async () => {
   expect(await replace('- [ ] milk', '- [x] milk')).toBe('Replaced it in List.md.')
   expect(await replace('- [ ] tea', '')).toBe('Replaced it in List.md.')
   expect(await replace('- [x]', '- [ ]')).toContain('stands there 2 times')
+  for (const mode of ['append', 'create'])
+    expect(await use('write', { path: 'List', content: '- figs', mode, old_string: '# List' })).toContain(
+      '!Nothing was written: old_string goes only with the mode "replace".',
+    )
   for (const none of ['', null]) expect(await replace(none, '- tea')).toMatch(/^!You don't have the whole/)
   expect(fs.readFileSync(join(vault, 'List.md'), 'utf8')).toBe(list('- [x] milk', '- [x] figs'))
   await use('read', { path: 'List' })
