@@ -103,12 +103,12 @@ export async function withReplaced(text: string, old: string, next: string): Pro
     const pieces = await replaceText(text, piece, given)
     return pieces.map(piece => (typeof piece === 'string' ? piece : text.slice(piece.from, piece.to))).join('')
   }
-  const breaks = /[\r\n]*$/.exec(old)![0]
+  const [, before, after] = /^([\r\n]*).*?([\r\n]*)$/s.exec(old)!
   // What follows stays on a line of its own.
-  const [piece, given] = asItStands(text, old, next && !next.endsWith('\n') ? next + breaks : next)
+  const [piece, given] = asItStands(text, old, (next || before) && !next.endsWith('\n') ? next + after : next)
   const changed = await replaced(piece, given)
   // A line that is taken out leaves no empty one.
-  const isLine = next === '' && !breaks && `\n${plainBreaks(text)}`.includes(`\n${plainBreaks(piece)}\n`)
+  const isLine = next === '' && !before && !after && `\n${plainBreaks(text)}`.includes(`\n${plainBreaks(piece)}\n`)
   return isLine ? await replaced(`${piece}\n`, '') : changed
 }
 
