@@ -10,7 +10,7 @@ import type { Host, Incoming, Platform, Receiver } from './platforms/platform.ts
 /** A command is answered within 30 s. */
 const START_MS = 25_000
 const RETRY_MS = [1_000, 5_000, 15_000, 60_000, 300_000]
-const BUSY_CHECK_MS = 10_000
+const BUSY_CHECK_MS = 4_000
 const UNDELIVERED = 'Your message couldn’t be passed on. Please try again later.'
 
 export interface BotParts extends Pick<Host, 'token' | 'env' | 'takesOver' | 'directChats' | 'moved'> {
@@ -158,7 +158,7 @@ export class Bot {
         const failure = failureText(error)
         if (failure === BUSY_ELSEWHERE) {
           // Perhaps it waits for the person there, who comes back in the evening.
-          if (++busyChecks === 3 && isAwaited) await this.tell(message, PUT_OFF)
+          if (++busyChecks === 6 && isAwaited) await this.tell(message, PUT_OFF)
           await wait(BUSY_CHECK_MS, undefined, { signal })
           continue
         }
