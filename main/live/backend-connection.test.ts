@@ -159,6 +159,18 @@ describe('Ruror Oviva', () => {
     expect([link.token(), link.backend.credentials?.current()]).toEqual(['renewed', 'renewed'])
   })
 
+  test('tells two computers of one name apart, and knows each again', async () => {
+    const [one, other] = await Promise.all([cloudFixture(false), cloudFixture(false)])
+    const deviceOf = async ({ live, environment }: typeof one) => {
+      await live.connection.reconnect()
+      return /LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID=([^\0]+)/.exec(await environment())?.[1]
+    }
+    const device = await deviceOf(one)
+    expect(device).toBeDefined()
+    expect(await deviceOf(one)).toBe(device)
+    expect(await deviceOf(other)).not.toBe(device)
+  })
+
   test('is not entered with the key when the sign-in cannot be renewed', async () => {
     const { live, renew, runtimes } = await cloudFixture(true)
     renew(null)

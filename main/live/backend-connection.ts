@@ -256,7 +256,12 @@ export class BackendConnection {
   async #startRuntime(config: ConnectionConfig, cancelled: AbortSignal): Promise<OwnedServer> {
     const access =
       config.backend === 'cloud'
-        ? await accessCloud(config, this.#cloudAddress(config), this.#services.lettaSignIn)
+        ? await accessCloud(
+            config,
+            this.#cloudAddress(config),
+            this.#services.lettaSignIn,
+            this.computerAccess.ownDeviceId(),
+          )
         : { link: null, ...localBackend }
     cancelled.throwIfAborted()
     this.#cloudLink = access.link

@@ -37,6 +37,7 @@ export async function accessCloud(
   { lettaSignedIn, apiKey }: ConnectionConfig,
   baseUrl: string,
   signIn: SignInTokens,
+  deviceId: string | null,
 ): Promise<BackendAccess & { link: CloudLink }> {
   let token = lettaSignedIn ? await signIn.currentLettaAccessToken() : apiKey
   if (!token) {
@@ -55,8 +56,10 @@ export async function accessCloud(
   const credentials = lettaSignedIn ? { current: latest, subscribe } : undefined
   const account = { LETTA_BASE_URL: baseUrl, ...(!credentials && { LETTA_API_KEY: apiKey }) }
   const others = { env: { LETTA_LOCAL_BACKEND_EXPERIMENTAL: '0', ...account }, credentials }
+  // By its name alone, the account would take two computers called "fedora" for one, and let both work in a chat at once.
+  const device = deviceId && { LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: `app-of-${deviceId}` }
   return {
-    runtime: { backend: 'api', env: { ...account, LETTA_CRON_SCHEDULER_SCOPE: 'cloud' }, credentials },
+    runtime: { backend: 'api', env: { ...account, ...device, LETTA_CRON_SCHEDULER_SCOPE: 'cloud' }, credentials },
     others,
     link: { baseUrl, backend: others, token: latest },
   }

@@ -46,13 +46,13 @@ export class ComputerAccess {
 
   async #identity(link: CloudLink): Promise<ComputerIdentity> {
     const { computerName, connectionRevision: account } = this.#settings.getSettings()
-    const deviceId = (await readDeviceId(this.#home)) ?? this.#ownDeviceId()
+    const deviceId = (await readDeviceId(this.#home)) ?? this.ownDeviceId()
     const name = computerName.trim() || (deviceId && (await knownName(link, deviceId))) || hostname()
     return { name, deviceId, account }
   }
 
   /** An id that can't be kept would register a further computer at every start. */
-  #ownDeviceId(): string | null {
+  ownDeviceId(): string | null {
     try {
       return this.#settings.ownDeviceId()
     } catch (error) {
