@@ -166,9 +166,11 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   ]
 }
 
+/** Without the lines that are there already, which a companion may give once more. */
 function withNote(notes: string, added: string): string {
-  if (notes.includes(added.trim())) return notes
-  return added.includes(notes) ? added : `${notes}\n${added}`
+  const linesOf = (text: string) => text.split(/\r?\n/).map(line => line.trimEnd())
+  const known = linesOf(notes)
+  return [notes, ...linesOf(added).filter(line => !known.includes(line))].join('\n')
 }
 
 const asText = (value: unknown) => String(value ?? '')
