@@ -139,13 +139,13 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await said('Ferry').dblclick({ position: { x: 8, y: 12 } })
   expect(await copied()).toBe('Ferry')
   // A story keeps its scenes apart.
-  await write('!say He slept.\\n\\n* * *\\n\\nMorning came.')
+  await write('!say He slept.\\n\\n* * *\\n\\n- Morning came.\\n## End')
   await replied()
   await said('He slept.').evaluate(scene => getSelection()!.selectAllChildren(scene.parentElement!))
   expect(await copied()).toContain('<hr>')
   await field.fill('')
   await page.keyboard.press('Control+v')
-  await expect.poll(() => field.inputValue()).toBe('He slept.\n\n* * *\n\nMorning came.')
+  await expect.poll(() => field.inputValue()).toBe('He slept.\n\n* * *\n\n- Morning came.\n\nEnd')
   // What the person typed keeps its lines there.
   await page.getByText('What do you see?').evaluate(own => getSelection()!.selectAllChildren(own))
   expect(await copied()).toContain('What do you see?<br>!stream')

@@ -48,8 +48,9 @@ export function copyWords(event: ClipboardEvent) {
     const words = item.firstElementChild instanceof HTMLParagraphElement ? item.firstElementChild : item
     words.prepend(numbers[place] === undefined ? '- ' : `${numbers[place]}. `)
   })
-  // Without its line, a story's next scene would go on with the last one.
+  // Without its line, a story's next scene would go on with the last one, and a heading would be one more entry of a list.
   for (const line of copy.querySelectorAll('hr')) line.outerHTML = '<p>* * *</p>'
+  for (const title of copy.querySelectorAll('h1, h2, h3, h4, h5, h6')) title.outerHTML = `<p>${title.innerHTML}</p>`
   page.append(copy)
   // biome-ignore lint/performance/useDomNodeTextContent: blocks begin lines, which only what is on the page has
   event.clipboardData.setData('text/plain', copy.innerText)
