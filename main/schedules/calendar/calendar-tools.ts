@@ -166,11 +166,13 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   ]
 }
 
-/** Without the lines that are there already, which a companion may give once more. */
+/** Without what is there already, which a companion may give once more before it adds to it. */
 function withNote(notes: string, added: string): string {
   const linesOf = (text: string) => text.split(/\r?\n/).map(line => line.trimEnd())
   const known = linesOf(notes)
-  return [notes, ...linesOf(added).filter(line => !known.includes(line))].join('\n')
+  const lines = linesOf(added)
+  while (lines.length > 0 && known.includes(lines[0]!)) lines.shift()
+  return [notes, ...lines].join('\n')
 }
 
 const asText = (value: unknown) => String(value ?? '')
