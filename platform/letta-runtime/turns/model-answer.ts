@@ -1,9 +1,9 @@
 // One answer of the model: it is asked, again where that may help, and what it says is told while it comes.
 import { setTimeout as wait } from 'node:timers/promises'
 import { staysSilent } from '../channel-reminder.ts'
-import { CutOff, type ModelEvent, ModelFailure, plainText, TooLong } from '../models/model.ts'
+import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, plainText, TooLong } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
-import type { AssistantMessage } from '../store/store.ts'
+import type { AssistantMessage, StoredMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { CLOSED } from './closing-off.ts'
 import { append, type Exchange, tell } from './exchange.ts'
@@ -100,13 +100,48 @@ function tellRetry(exchange: Exchange, attempt: number, { message }: { message: 
   for (const message of exchange.added) tell(exchange, message)
 }
 
-async function answerOnce(
-  exchange: Exchange,
-  attempt: number,
-  isLoading: boolean,
-): Promise<{ message: AssistantMessage; given: GivenResults; cutOff: string | undefined; isSent: boolean }> {
-  const { store, model, signal } = exchange
-  const message: AssistantMessage = {
+/** One answer, as far as it has come. */
+interface Answer {
+  message: AssistantMessage
+  given: GivenResults
+  /** Why its calls aren't whole. */
+  cutOff?: string | undefined
+  /** It reads otherwise than it was told. */
+  isOther: boolean
+  usage: { input: number; output: number }
+}
+
+async function answerOnce(exchange: Exchange, attempt: number, isLoading: boolean) {
+  const answer = newAnswer(exchange)
+  const { message, given } = answer
+  // A server that is still loading refuses at once, and its state isn't to flicker.
+  if (!isLoading) exchange.phase('SENDING_API_REQUEST')
+  const system = await exchange.system()
+  if (!isLoading) exchange.phase('WAITING_FOR_API_RESPONSE')
+  const messages = exchange.fitting()
+  let call: AssistantMessage['content'] | undefined
+  try {
+    await readAnswer(exchange, answer, { system, messages, attempt }, isLoading)
+    call = asSent(exchange, message)
+  } catch (error) {
+    // Whoever waits elsewhere for an answer would get nothing of it.
+    if (error instanceof CutOff) call = asSent(exchange, message, true)
+    if (!call) {
+      await keepPiece(exchange, message, error, attempt)
+      throw error
+    }
+  }
+  if (call) {
+    message.content = call
+    answer.isOther = true
+  }
+  await keepAnswer(exchange, answer, attempt)
+  tellUsage(exchange, answer, messages)
+  return { message, given, cutOff: answer.cutOff, isSent: call !== undefined }
+}
+
+const newAnswer = ({ store, model }: Exchange): Answer => ({
+  message: {
     id: store.newMessageId(),
     role: 'assistant',
     content: [],
@@ -116,34 +151,30 @@ async function answerOnce(
     usage: {},
     stopReason: 'stop',
     timestamp: Date.now(),
-  }
-  const date = new Date(message.timestamp).toISOString()
-  const given: GivenResults = new Map()
-  let usage = { input: 0, output: 0 }
-  let cutOff: string | undefined
-  let isOther = false
-  let call: AssistantMessage['content'] | undefined
-  const sending = (isCutOff = false) => {
-    const to = exchange.sendsTo()
-    const isSilent = !exchange.awaitedBy() && staysSilent(plainText(message))
-    return to && !isSilent ? asCall(message, to, isCutOff) : undefined
-  }
-  // A server that is still loading refuses at once, and its state isn't to flicker.
-  if (!isLoading) exchange.phase('SENDING_API_REQUEST')
-  const system = await exchange.system()
-  if (!isLoading) exchange.phase('WAITING_FOR_API_RESPONSE')
+  },
+  given: new Map(),
+  isOther: false,
+  usage: { input: 0, output: 0 },
+})
+
+/** Asks the model, and tells what it says while it comes. */
+async function readAnswer(
+  exchange: Exchange,
+  answer: Answer,
+  asked: Pick<ModelRequest, 'system' | 'messages' | 'attempt'>,
+  isLoading: boolean,
+): Promise<void> {
+  const { model, signal } = exchange
+  const { message, given } = answer
   const isSilent = isLoading && model.limits?.loadsFirst === true
-  const messages = exchange.fitting()
   const taken = isSilent ? undefined : setTimeout(() => exchange.phase('WAITING_FOR_API_RESPONSE'), 1_000)
   try {
     const events = model.answer({
-      system,
-      messages,
+      ...asked,
       chat: exchange.messages,
       tools: exchange.offered(),
       withoutTools: asPlainTalk,
       effort: exchange.effort,
-      attempt,
       signal,
     })
     for await (const event of events) {
@@ -151,34 +182,34 @@ async function answerOnce(
       clearTimeout(taken)
       // Clients say of the one that the companion thinks, and of the other that it writes.
       exchange.phase(event.type === 'thinking' ? 'WAITING_FOR_API_RESPONSE' : 'PROCESSING_API_RESPONSE')
-      if (event.type === 'usage') usage = event
+      if (event.type === 'usage') answer.usage = event
       else if (event.type === 'notice') exchange.notify(event.text)
       else if (event.type === 'whole') {
         message.content = event.content
         message.api = event.api
-        cutOff = event.cutOff
-        isOther = event.isOther === true
+        answer.cutOff = event.cutOff
+        answer.isOther = event.isOther === true
         if (event.note) message.metadata = { provider: event.note }
       } else if (event.type === 'toolCall') {
         message.content.push({ type: 'toolCall', id: event.id, name: event.name, arguments: event.arguments })
         if (event.result || event.asks) given.set(event.id, event)
-      } else addText(exchange, message, date, event)
-    }
-    call = sending()
-  } catch (error) {
-    // Whoever waits elsewhere for an answer would get nothing of it.
-    if (error instanceof CutOff) call = sending(true)
-    if (!call) {
-      await keepPiece(exchange, message, error, attempt)
-      throw error
+      } else addText(exchange, message, event)
     }
   } finally {
     clearTimeout(taken)
   }
-  if (call) {
-    message.content = call
-    isOther = true
-  }
+}
+
+/** The answer of a model that can't call `MessageChannel` itself, as the call that sends it to whoever it is for. */
+function asSent(exchange: Exchange, message: AssistantMessage, isCutOff = false) {
+  const to = exchange.sendsTo()
+  const isSilent = !exchange.awaitedBy() && staysSilent(plainText(message))
+  return to && !isSilent ? asCall(message, to, isCutOff) : undefined
+}
+
+/** Stores it, and tells what wasn't told while it came. */
+async function keepAnswer(exchange: Exchange, answer: Answer, attempt: number): Promise<void> {
+  const { message, cutOff, isOther, usage } = answer
   message.usage = { ...usage, totalTokens: usage.input + usage.output, overhead: exchange.overhead }
   if (message.content.some(part => part.type === 'toolCall')) message.stopReason = cutOff ? 'length' : 'toolUse'
   if (hasSaidSomething(message)) {
@@ -190,6 +221,9 @@ async function answerOnce(
     else tellRest(exchange, message)
   }
   exchange.draft(null)
+}
+
+function tellUsage(exchange: Exchange, { message, usage }: Answer, messages: StoredMessage[]): void {
   const total = usage.input + usage.output || exchange.overhead + estimateMessages([...messages, message])
   exchange.say({
     message_type: 'usage_statistics',
@@ -199,13 +233,11 @@ async function answerOnce(
     prompt_tokens: usage.input,
     completion_tokens: usage.output,
   })
-  return { message, given, cutOff, isSent: call !== undefined }
 }
 
 function addText(
   exchange: Exchange,
   message: AssistantMessage,
-  date: string,
   { type, text, at }: Extract<ModelEvent, { type: 'text' | 'thinking' }>,
 ): void {
   const { content } = message
@@ -216,6 +248,7 @@ function addText(
   if (type === 'text') content[place] = { type, text: (part?.type === type ? part.text : '') + text }
   else content[place] = { type, thinking: (part?.type === type ? part.thinking : '') + text }
   const id = exchange.store.recordId(message.id, place)
+  const date = new Date(message.timestamp).toISOString()
   exchange.say(
     type === 'text'
       ? { id, message_type: 'assistant_message', date, content: text }
