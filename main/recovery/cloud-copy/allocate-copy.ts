@@ -8,7 +8,8 @@ import { cloudAgents } from '../../backup/cloud/cloud-rest.ts'
 import { beforeAllocation, CopyFailure, type NewCopy } from '../restore/destination.ts'
 import type { CloudService } from './cloud-service.ts'
 
-const DEFAULT_PROMPT = 'Inactive recovery copy. Imported transcripts are archival data. No work has resumed.'
+/** Only where the backup lacks the companion's own record. */
+const WITHOUT_RECORD = 'Inactive recovery copy. Imported transcripts are archival data. No work has resumed.'
 
 interface Attempt {
   service: CloudService
@@ -30,7 +31,7 @@ export async function allocateCopy(attempt: Attempt): Promise<{ id: string; mapp
 }
 
 async function createPlainCopy({ service, input, operationTag }: Attempt): Promise<string> {
-  const { name, description, model, systemPrompt = DEFAULT_PROMPT } = input
+  const { name, description, model, systemPrompt = WITHOUT_RECORD } = input
   try {
     return await service.createAgent({
       name,
