@@ -4,7 +4,6 @@
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { breathe, stepByStep } from '../../system/breathe.ts'
-import { jsonDigest } from '../../system/sha256.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash, objectHash } from '../digests.ts'
 import { linesOf } from '../lines.ts'
@@ -25,6 +24,7 @@ const MAX_MESSAGES_PER_CHUNK = 1_000_000
 const MAX_ATTACHMENT_RECORDS = 100_000
 
 export interface PortableView {
+  /** Its digest is the identity by which a restore and a handover know the snapshot again. */
   snapshot: Snapshot
   /** Reads the folder anew each time, and proves what it gives. */
   readObject(hash: string): Promise<Buffer>
@@ -101,11 +101,6 @@ export async function canonicalSnapshotView(
       return bytes
     },
   }
-}
-
-/** Changes with any piece, entry or header field of the snapshot, and can be computed again from the portable record. */
-export async function canonicalSnapshotIdentity(store: PieceStore, snapshot: Snapshot, options?: CheckOptions) {
-  return jsonDigest((await canonicalSnapshotView(store, snapshot, options)).snapshot)
 }
 
 function portablePath({ kind, path, hash: stored }: SnapshotEntry, portable: string): string {

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { jsonDigest, sha256 } from '../../system/sha256.ts'
+import { sha256 } from '../../system/sha256.ts'
 import {
   AGENT,
   capture,
@@ -15,7 +15,6 @@ import {
   playedSources,
 } from '../fixture/store.ts'
 import {
-  canonicalSnapshotIdentity,
   canonicalSnapshotView,
   convertAttachmentInventoryReferences,
   convertConversationObjectReferences,
@@ -115,7 +114,6 @@ test('the portable view is the same from two folders, and notices a folder that 
   expect((await canonicalSnapshotView(stores[1], stores[1].readSnapshot(AGENT, b.id))).snapshot.entries).toEqual(
     view.snapshot.entries,
   )
-  expect(await canonicalSnapshotIdentity(stores[0], snapshot)).toBe(jsonDigest(view.snapshot))
   for (const { hash, size } of view.snapshot.entries) {
     const bytes = await view.readObject(hash)
     expect([sha256(bytes), bytes.length]).toEqual([hash, size])
