@@ -1,6 +1,7 @@
 // The connection with real runtimes behind it, and the plug pulled at the worst moments.
 
 import { readFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
@@ -166,7 +167,8 @@ describe('Ruror Oviva', () => {
       return /LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID=([^\0]+)/.exec(await environment())?.[1]
     }
     const device = await deviceOf(one)
-    expect(device).toBeDefined()
+    // Its settings may have been copied from a computer of another name.
+    expect(device).toContain(hostname())
     expect(await deviceOf(one)).toBe(device)
     expect(await deviceOf(other)).not.toBe(device)
   })

@@ -1,4 +1,5 @@
 // With which account, and with which secret, the programs of this computer work.
+import { hostname } from 'node:os'
 import type { RuntimeStartOptions } from '../runtime/runtime-process.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
 import type { LettaSignIn } from '../settings/sign-in/letta-sign-in.ts'
@@ -56,8 +57,9 @@ export async function accessCloud(
   const credentials = lettaSignedIn ? { current: latest, subscribe } : undefined
   const account = { LETTA_BASE_URL: baseUrl, ...(!credentials && { LETTA_API_KEY: apiKey }) }
   const others = { env: { LETTA_LOCAL_BACKEND_EXPERIMENTAL: '0', ...account }, credentials }
-  // By its name alone, the account would take two computers called "fedora" for one, and let both work in a chat at once.
-  const device = deviceId && { LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: `app-of-${deviceId}` }
+  // The account lets one computer at a time work in a chat. Many have the same name, as "fedora", and who moves to a new
+  // one brings the id along and may go on using the old one.
+  const device = deviceId && { LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: `app-of-${deviceId}-on-${hostname()}` }
   return {
     runtime: { backend: 'api', env: { ...account, ...device, LETTA_CRON_SCHEDULER_SCOPE: 'cloud' }, credentials },
     others,
