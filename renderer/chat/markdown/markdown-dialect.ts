@@ -120,21 +120,20 @@ const readAsSaid: Plugins[number] = function () {
   })
 }
 
-const SHORT_UNDERLINE = /\n[\s>]*(-{1,3}|={1,2})\s*$/
-
 /**
- * Some models underline each heading with a long line. Three dashes are a line of its own, as below a letter, and fewer begin
- * a signature, or a list of which no more has been written yet.
+ * Some models underline each heading with a long line. Three dashes are a line of their own, as below a letter, and so is any
+ * line below several others, as above a sum. Fewer signs begin a signature, or a list of which no more has been written yet.
  */
-function keepShortLines(node: Node, file: object): void {
+function keepLinesBelow(node: Node, file: object): void {
   node.children = node.children?.flatMap(child => {
-    keepShortLines(child, file)
+    keepLinesBelow(child, file)
     if (child.type !== 'heading') return child
     const { start, end } = child.position!
-    const marks = SHORT_UNDERLINE.exec(String(file).slice(start.offset, end.offset))?.[1]
-    if (!marks) return child
+    const [, ...below] = String(file).slice(start.offset, end.offset).split('\n')
+    const marks = below.at(-1)?.replace(/[\s>]/g, '')
+    if (!marks || (below.length === 1 && marks.length > 2 && marks !== '---')) return child
     child.type = 'paragraph'
-    if (marks === '---') return [child, { type: 'thematicBreak' }]
+    if (marks.length > 2) return [child, { type: 'thematicBreak' }]
     child.children!.push({ type: 'break' }, { type: 'text', value: marks })
     return child
   })
@@ -147,4 +146,4 @@ export const remarkPlugins: Plugins = [
   () => adapt,
 ]
 export const notePlugins: Plugins = [...remarkPlugins, () => keepLines]
-export const saidPlugins: Plugins = [...notePlugins, readAsSaid, () => keepShortLines]
+export const saidPlugins: Plugins = [...notePlugins, readAsSaid, () => keepLinesBelow]

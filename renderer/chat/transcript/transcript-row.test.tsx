@@ -226,6 +226,11 @@ test.each([
     '<p dir="auto">Yours,<br>\nAna</p>\n<hr>\n<p dir="auto">Is it good?</p>',
   ],
   [
+    'a sum',
+    'Rent 900\nFood 310\n--------\nTotal 1210',
+    '<p dir="auto">Rent 900<br>\nFood 310</p>\n<hr>\n<p dir="auto">Total 1210</p>',
+  ],
+  [
     'underlined headings',
     '**A cake**\n==========\n\nEggs\n----\nTwo.',
     '<h1 dir="auto"><strong>A cake</strong></h1>\n<h2 dir="auto">Eggs</h2>\n<p dir="auto">Two.</p>',
