@@ -81,10 +81,13 @@ test('what is told stands beside what was there, and nothing is forgotten unaske
   )
 })
 
-test('a fact with more below it isn’t forgotten in part', () => {
-  const file = '- Sister: Ana\n- Son: Leo\n  - allergic to nuts\n'
-  expect(fulfil({ forget: 'Son: Leo' }, file, '2026-12-28')).toEqual({
-    file,
-    reply: expect.stringContaining('“Memory”'),
-  })
-})
+test.each(['  - allergic to nuts', '\n  He is allergic to nuts.'])(
+  'a fact with more below it isn’t forgotten in part',
+  more => {
+    const file = `- Sister: Ana\n- Son: Leo\n${more}\n`
+    expect(fulfil({ forget: 'Son: Leo' }, file, '2026-12-28')).toEqual({
+      file,
+      reply: expect.stringContaining('“Memory”'),
+    })
+  },
+)

@@ -56,13 +56,8 @@ const inOneLine = (text: string) =>
 
 const listOf = (facts: string[]) => facts.map(fact => `- ${fact}`).join('\n')
 
-/** Without those that go on in the next line: what is left would belong to the fact above. */
-const factsIn = (text: string) =>
-  text
-    .split('\n')
-    .flatMap((line, index, lines) =>
-      /^- \S/.test(line) && !/^\s+\S/.test(lines[index + 1] ?? '') ? [line.slice(2)] : [],
-    )
+/** Without those that go on below: what is left would belong to the fact above. */
+const factsIn = (text: string) => [...text.matchAll(/^- (\S[^\n]*)$(?!\s*\n[ \t]+\S)/gm)].map(([, fact]) => fact!)
 
 const plain = (text: string) => withoutStop(text.replace(/[“”"]/g, '')).toLowerCase().replaceAll('’', "'")
 
