@@ -41,7 +41,8 @@ export function Transcript() {
         onScroll={onScroll}
         // What is chosen across several messages.
         onCopy={copyWords}
-        className="h-full overflow-y-auto px-3.5 pt-5 pb-6 [scrollbar-gutter:stable_both-edges]"
+        // Quiet words can't be told from a light picture in the dark, or from a dark one in the light.
+        className={`h-full overflow-y-auto px-3.5 pt-5 pb-6 [scrollbar-gutter:stable_both-edges] ${overPicture ? '[--text-2:var(--text)] [--text-3:var(--text)]' : ''}`}
       >
         {filled ? (
           <div ref={content} className="mx-auto max-w-column">
