@@ -11,10 +11,13 @@ const IMAGE = /<attached-image name="([^"]*)" \/>/g
 const replaceFiles = (text: string, change: (whole: string, name: string, body: string) => string) =>
   withinElements(text, '</attached-file>', closed => closed.replace(FILE, change))
 
-const quoted = (value: string) =>
+/** As the value of an attribute, also in what the gateway writes. */
+export const quoted = (value: string) =>
   `"${value.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;')}"`
 
-const unquoted = (value: string) => value.replaceAll('&lt;', '<').replaceAll('&quot;', '"').replaceAll('&amp;', '&')
+/** Each character is decoded once: what was written as "&amp;lt;" reads "&lt;". */
+export const unquoted = (value: string) =>
+  value.replaceAll('&lt;', '<').replaceAll('&quot;', '"').replaceAll('&amp;', '&')
 
 /** Of a GIF the companion gets a picture of its frames, which the person never sees. */
 export const GIF_FRAMES_NAME = 'gif-frames.jpg'

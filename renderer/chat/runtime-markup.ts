@@ -1,5 +1,5 @@
 // What the runtime, and the gateway of the channels, put into a conversation as a user's message.
-import { parseUserText, withoutAttachedFiles } from '../../bridge/chat/message-markup.ts'
+import { parseUserText, unquoted, withoutAttachedFiles } from '../../bridge/chat/message-markup.ts'
 import { savedAudio } from './media/found-audio.ts'
 
 export interface ChannelAttachment {
@@ -55,35 +55,32 @@ function blocksOf(text: string, element: string): { attributes: string; body: st
 
 const attribute = (attributes: string, name: string) => new RegExp(`\\b${name}="([^"]*)"`).exec(attributes)?.[1]
 
-/** Each character is decoded once: what was written as "&amp;lt;" reads "&lt;". */
-const decoded = (text: string) => text.replaceAll('&lt;', '<').replaceAll('&quot;', '"').replaceAll('&amp;', '&')
-
 export function parseChannelMessages(whole: string): ChannelMessage[] {
   if (!whole.includes(`<${CHANNEL}`)) return []
   return blocksOf(withoutAttachedFiles(whole), CHANNEL).map(({ attributes, body }) => {
-    const sender = decoded(attribute(attributes, 'sender_name') ?? '')
+    const sender = unquoted(attribute(attributes, 'sender_name') ?? '')
     const attachments: ChannelAttachment[] = []
     const text = body.replace(/<attachment(?![\w-])([^<>]*)>/g, (_, attributes: string) => {
       attachments.push(channelAttachment(attributes))
       return ''
     })
     return {
-      source: decoded(attribute(attributes, 'source') ?? 'channel'),
+      source: unquoted(attribute(attributes, 'source') ?? 'channel'),
       ...(sender && { sender }),
-      text: decoded(text).trim(),
+      text: unquoted(text).trim(),
       attachments,
     }
   })
 }
 
 function channelAttachment(attributes: string): ChannelAttachment {
-  const path = decoded(attribute(attributes, 'local_path') ?? '')
+  const path = unquoted(attribute(attributes, 'local_path') ?? '')
   const name = attribute(attributes, 'name')
   const mimeType = attribute(attributes, 'mime_type')
   const size = Number(attribute(attributes, 'size_bytes'))
   return {
     kind: attribute(attributes, 'kind') ?? 'file',
-    name: name === undefined ? path.split(/[/\\]/).pop() || 'attachment' : decoded(name),
+    name: name === undefined ? path.split(/[/\\]/).pop() || 'attachment' : unquoted(name),
     ...(path && { path }),
     ...(mimeType && { mimeType }),
     ...(Number.isFinite(size) && size > 0 && { size }),
@@ -92,7 +89,7 @@ function channelAttachment(attributes: string): ChannelAttachment {
 
 const field = (body: string, name: string) => {
   const content = blocksOf(body, name)[0]?.body.trim() ?? ''
-  return decoded(content.replaceAll('&gt;', '>').replaceAll('&apos;', "'"))
+  return unquoted(content.replaceAll('&gt;', '>').replaceAll('&apos;', "'"))
 }
 
 /** The picture that a tool says it saved. */

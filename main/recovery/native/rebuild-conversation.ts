@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { quoted } from '../../../bridge/chat/message-markup.ts'
 import { type ArchiveIndex, readConversation } from '../../backup/native/archive-rules.ts'
 import { conversationPrefix, fileBytes } from '../../backup/native/native-archive.ts'
 import { type Fields, parseRecord } from '../../backup/native/native-rules.ts'
@@ -27,14 +28,13 @@ function renamer(newId: () => string): (old: string) => string {
 export type IdPair = readonly [original: string, rebuilt: string]
 
 /** A file that came through a bot, as the runtime tells of it. */
-const RECEIVED_FILE = /(<attachment\b[^<>]* local_path=")([^"]*)/g
+const RECEIVED_FILE = /(<attachment\b[^<>]* local_path=)"([^"]*)"/g
 
 /** With the copy's own files in place of the source's, which may go, or lie on another computer. */
 function withFilesIn(folder: string, text: string): string {
   return text.replace(RECEIVED_FILE, (whole, before: string, path: string) => {
     const own = join(folder, ...path.split(/[\\/]/).slice(-2))
-    if (!existsSync(own)) return whole
-    return before + own.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;')
+    return existsSync(own) ? before + quoted(own) : whole
   })
 }
 
