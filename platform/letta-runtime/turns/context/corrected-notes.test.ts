@@ -41,6 +41,7 @@ test.each([
   expect(await ask(tool, input)).toBeUndefined()
   expect(await ask('Memory', { path: `people/${'a'.repeat(300)}` })).toBeUndefined()
   await write(path, 'Born on 5 March.')
+  expect(await ask('memory_replace', { path, old_string: '3 March', new_string: '4 March' })).toBe(path)
   expect(await ask()).toBe(path)
   expect(await ask(tool, input)).toBe(path)
   expect(await ask()).toBeUndefined()

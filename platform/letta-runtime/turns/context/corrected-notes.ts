@@ -16,7 +16,8 @@ export function correctedNotes(messages: StoredMessage[], memory: Memory): strin
   for (const message of messages) {
     if (message.role === 'assistant')
       for (const part of message.content) if (part.type === 'toolCall') calls.set(part.id, part)
-    if (message.role !== 'toolResult') continue
+    // A change that was refused has shown nothing of the note.
+    if (message.role !== 'toolResult' || message.isError) continue
     const found = message.toolName === look.name ? [...textOf(message.content).matchAll(HIT)].map(hit => hit[1]!) : []
     for (const path of [...notesIn(calls.get(message.toolCallId), memory), ...found]) known.set(path, message.timestamp)
   }
