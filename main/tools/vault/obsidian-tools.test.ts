@@ -125,6 +125,13 @@ test('a whole note isn’t added to itself', async () => {
   expect(fs.readFileSync(join(vault, 'List.md'), 'utf8')).toBe('- milk\n- tea\n- figs\n- tea')
 })
 
+test('what two chats write into a note at once stands there', async () => {
+  const { use, vault, write } = vaultWith({ 'Today.md': '- milk\n' })
+  const piece = { path: 'Today', content: '- [x] milk', mode: 'replace', old_string: '- milk' }
+  await Promise.all([use('write', piece), write('Today', '- figs', 'append'), write('Today', '- tea', 'append')])
+  expect(fs.readFileSync(join(vault, 'Today.md'), 'utf8')).toBe('- [x] milk\n- figs\n- tea')
+})
+
 test('a piece of a note is replaced without the rest of it', async () => {
   const list = (...lines: string[]) => ['# List', '', ...lines, ''].join('\r\n')
   const { use, vault } = vaultWith({ 'List.md': list('- [ ] milk', '- [ ] tea', '- [x] figs') })

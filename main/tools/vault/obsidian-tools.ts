@@ -1,5 +1,6 @@
 // A companion's way into the person's Obsidian vault, a folder of Markdown files.
 import { stat } from 'node:fs/promises'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type AgentTool, answered, type ToolCall, textArgument } from '../agent-tool.ts'
 import { askInThread } from './ask-in-thread.ts'
 import { readNote, writeNote } from './note-files.ts'
@@ -18,6 +19,9 @@ const allRequired = (properties: Record<string, object>) => ({
   // A companion then hears which names they have.
   additionalProperties: false,
 })
+
+/** Each reads the note and then writes it, and two chats at once would lose each other's words. */
+const writes = new OneAtATime()
 
 /** `seen`: a note is replaced only by who knows it as it is. */
 export function createObsidianTools(readVault: () => string, seen: SeenNotes): AgentTool[] {
@@ -85,7 +89,7 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
         // Models call it "text", as for their memory, or give a list. The note would be replaced by nothing, or by signs.
         if (typeof content !== 'string') throw new Error('Nothing was written: "content" must be the text.')
         const note = { path: textArgument(path), content, mode: textArgument(mode), piece: textArgument(piece) }
-        return await writeNote(vault, note, seen, call)
+        return await writes.run(() => writeNote(vault, note, seen, call))
       }),
     },
   ]
