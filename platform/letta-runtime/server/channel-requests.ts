@@ -61,14 +61,15 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
   const { otid } = message
   const about = { agent_id: loop.scope.agent_id, origin: fieldsOf(origin) }
   const tell = (state: 'waits' | 'done' | 'unanswered') => call.runtime.channelTool.tellOf({ ...about, state })
-  if (again === true && otid) {
-    if (loop.holds(otid)) return
+  const isKnown = again === true && otid !== undefined
+  if (isKnown && loop.holds(otid)) return
+  // The account lets one place at a time work in a chat. Asked first, since it may be so for hours and the chat is long.
+  if (await call.runtime.store.isBusyElsewhere?.(loop.scope).catch(() => false)) throw new Error(BUSY_ELSEWHERE)
+  if (isKnown) {
     const stored = await call.runtime.store.activeMessages(loop.scope, LATEST)
     if (loop.holds(otid)) return
     if (stored.some(known => known.role === 'user' && known.otid === otid)) return tell('unanswered')
   }
-  // The account lets one place at a time work in a chat.
-  if (await call.runtime.store.isBusyElsewhere?.(loop.scope).catch(() => false)) throw new Error(BUSY_ELSEWHERE)
   let waits = 0
   const watch = setInterval(() => {
     // Their own turns never ask the person, so it is another's that holds them up.
