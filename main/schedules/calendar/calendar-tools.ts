@@ -166,14 +166,18 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
   ]
 }
 
-/** Without what is there already, which a companion may give once more before it adds to it. */
+/** Both stay whole, and what a companion gives once more before it adds to it stands there once. */
 function withNote(notes: string, added: string): string {
-  const linesOf = (text: string) => text.split(/\r?\n/).map(line => line.trimEnd())
   const known = linesOf(notes)
-  const lines = linesOf(added)
-  while (lines.length > 0 && known.includes(lines[0]!)) lines.shift()
-  return [notes, ...lines].join('\n')
+  const given = linesOf(added.trim())
+  const text = (lines: string[]) => `\n${lines.join('\n')}\n`
+  if (added.trim() === '' || text(known).includes(text(given))) return notes
+  let same = Math.min(known.length, given.length)
+  while (text(known.slice(known.length - same)) !== text(given.slice(0, same))) same--
+  return [notes, ...given.slice(same)].join('\n')
 }
+
+const linesOf = (text: string) => text.split(/\r?\n/).map(line => line.trimEnd())
 
 const asText = (value: unknown) => String(value ?? '')
 

@@ -218,16 +218,12 @@ test('what the person has noted at an event stays when a companion adds to it', 
   const { call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
   let revision = 1
-  // One that begins or ends like another is a note of its own, and a list may have an entry of another.
-  const repeated = 'Door code 4711\nBring the card case'
-  for (const notes of ['Bring the card', '', 'Bring the card', repeated, 'Leo:\nBring\nBring the card'])
+  const leo = 'Leo:\nCard\nBring the card case'
+  for (const notes of ['Bring the card', '', 'Bring the card', 'Bring the card\nBring', leo, leo, 'Card'])
     expect(await call('update', { id, revision: revision++, notes, location: null })).toMatch(/^Updated/)
   expect(await call('update', { id, revision, notes: null })).toBe('Failed: Nothing was changed.')
   expect(written().events).toMatchObject([
-    {
-      notes: 'Door code 4711\nBring the card\nBring the card case\nLeo:\nBring\nBring the card',
-      location: 'Elm Street',
-    },
+    { location: 'Elm Street', notes: `Door code 4711\nBring the card\nBring\n${leo}` },
   ])
 })
 
