@@ -43,7 +43,8 @@ export const calendarToolLender = (calendar: Calendar, clock: Clock): ToolLender
   titleOf(toolName, { id }) {
     if (toolName !== 'calendar_delete') return undefined
     const event = calendar.listOccurrences(0, Number.POSITIVE_INFINITY).find(event => event.id === asText(id))
-    return event && `Calendar delete: ${event.title}, ${shownTime(event, clock.now())}`
+    const notes = event?.notes ? ', with its notes' : ''
+    return event && `Calendar delete: ${event.title}, ${shownTime(event, clock.now())}${notes}`
   },
 })
 
@@ -98,7 +99,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       fields.end = endAfterMove(fields.start, fields.allDay === true, stored)
     }
     const event = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
-    const told = `${otherHour(args, event)}${whatIsGone(stored, event)}`
+    const notesStay = stored.notes && args.notes !== undefined ? NOTES_STAY : ''
+    const told = `${otherHour(args, event)}${whatIsGone(stored, event)}${notesStay}`
     return `Updated "${event.title}" (now revision ${event.revision}).${told}`
   }
 
@@ -158,13 +160,17 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     {
       name: 'calendar_delete',
       label: 'Delete an event',
-      description: 'Delete an event from the Tallowmere calendar. The person approves each deletion.',
+      description:
+        'Delete an event from the Tallowmere calendar, with its notes. To move an event, change it. The person approves each deletion.',
       parameters: { type: 'object', properties: { id: { type: 'string' } }, required: ['id'] },
       leaves: 'removal',
       execute: answer(remove),
     },
   ]
 }
+
+/** Asked to correct or clear them, a companion would say that it has. */
+const NOTES_STAY = ' The notes that it had stay: only the user can change them.'
 
 /** Both stay whole, and what a companion gives once more before it adds to it stands there once. */
 function withNote(notes: string, added: string): string {

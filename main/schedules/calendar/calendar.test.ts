@@ -215,16 +215,22 @@ test('a companion hears when an event begins at another hour than it wrote, and 
 })
 
 test('what the person has noted at an event stays when a companion adds to it', async () => {
-  const { call, add, written } = sharedCalendar()
+  const { calendar, clock, call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
   let revision = 1
   const leo = 'Leo:\nCard\nBring the card case'
   for (const notes of ['Bring the card', '', 'Bring the card', 'Bring the card\nBring', leo, leo, 'Card'])
-    expect(await call('update', { id, revision: revision++, notes, location: null })).toMatch(/^Updated/)
+    expect(await call('update', { id, revision: revision++, notes, location: null })).toMatch(
+      /^Updated .* The notes that it had stay: only the user can change them\.$/,
+    )
   expect(await call('update', { id, revision, notes: null })).toBe('Failed: Nothing was changed.')
   expect(written().events).toMatchObject([
     { location: 'Elm Street', notes: `Door code 4711\nBring the card\nBring\n${leo}` },
   ])
+  // Many a model deletes what it would move, and the person has asked for no more than that.
+  expect(calendarToolLender(calendar, clock).titleOf!('calendar_delete', { id })).toMatch(
+    /: Dentist, .*, with its notes$/,
+  )
 })
 
 test.each([
