@@ -91,6 +91,18 @@ test('a later import changes only what has changed', async () => {
   expect(git('status', '--porcelain')).toBe('?? history/.DS_Store')
 })
 
+test('an import that was removed in the file manager, or by a companion with a command, can be made again', async () => {
+  const { bring, beforeCommit, folder, git, has } = inMemory()
+  await bring([BEES, ARCHIVED])
+  rmSync(join(folder, 'history'), { recursive: true })
+  beforeCommit('exit 1')
+  await expect(bring([BEES])).rejects.toThrow('The import was undone')
+  expect(has('history/MEMORY.md')).toBe(false)
+  beforeCommit('')
+  expect(await bring([BEES])).toMatchObject({ conversations: 1 })
+  expect([git('status', '--porcelain'), has(BEES_FILE), has('history/chatgpt-2024-03')]).toEqual(['', true, false])
+})
+
 test("the memory's layout and limits are kept to", async () => {
   const older = inMemory({ 'system/persona.md': 'I', '.memfs.config.json': '{"maxFileCharacters": 5000}' })
   const long = [talk('long', 'Long', ['a'.repeat(4000)])]

@@ -96,7 +96,9 @@ async function unsavedPaths(target: LocalTarget): Promise<string[]> {
     ...EXCEPT_OS_JUNK,
   ])
   // Each stands behind two letters and a space.
-  return status.split('\0').flatMap(entry => entry.slice(3) || [])
+  const paths = status.split('\0').flatMap(entry => entry.slice(3) || [])
+  // An earlier import is removed as files, hundreds at once. There is nothing in them that this one could overwrite.
+  return paths.filter(path => path === ROOT_INDEX || existsSync(join(target.memoryDir, path)))
 }
 
 export async function runLocalImport(plan: LocalPlan, now: number): Promise<HistoryImportResult> {
