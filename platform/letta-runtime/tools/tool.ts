@@ -76,7 +76,11 @@ export interface Tool {
   asksModel?: boolean
   /** Arguments that don't change what it does. */
   besides?: string[]
-  /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */
+  /**
+   * The one file or folder that a call is about, from the working folder. Whether it may go there unasked is judged by this
+   * alone: without it, "look" and "edit" pass for work in the companion's own places. A tool that reaches two places, as one
+   * that moves files, is of the kind "run" and has none.
+   */
   path?(input: Input): string
   /** What the person is asked about, where the tool's name and its input wouldn't tell them. */
   titleFor?(input: Input, context: ToolContext): Promise<string | undefined>
