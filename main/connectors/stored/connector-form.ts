@@ -45,7 +45,8 @@ export function buildStored(
     defaultVoice: kept?.defaultVoice,
     voiceModel: kept?.voiceModel,
     oauth: kept?.oauth,
-  }
+    // A field that is missing here would be lost whenever the person changes the connector.
+  } satisfies Record<Exclude<keyof StoredConnector, 'command' | 'args' | 'url' | 'transport'>, unknown>
 }
 
 function programOf({ commandLine = '' }: ConnectorInput, platform: NodeJS.Platform) {
