@@ -6,7 +6,6 @@ import type { AppEvent } from '../../bridge/events.ts'
 import type { LongWork, WorkEnd } from '../../bridge/records/long-work.ts'
 import { reasonOf } from '../../bridge/refusal.ts'
 import type { Live } from '../live/live.ts'
-import { broadcast } from './serve.ts'
 
 /** A page that is just being loaded again doesn't hear the reply to the one before. */
 const RELOAD_MS = 2000
@@ -71,7 +70,7 @@ export function createLongWorks({ live }: { live: Live }) {
   })
   return {
     longWorks: new LongWorks({
-      tell: work => broadcast(told(work)),
+      tell: work => live.emit(told(work)),
       hasPage: () => BrowserWindow.getAllWindows().length > 0,
     }),
   }

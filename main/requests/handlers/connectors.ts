@@ -1,9 +1,8 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { connectorRequests } from '../../../bridge/requests/connectors.ts'
-import { broadcast } from '../serve.ts'
 import type { Services } from '../services.ts'
 
-export const connectorHandlers = ({ connectors, recovery }: Services) =>
+export const connectorHandlers = ({ connectors, live, recovery }: Services) =>
   ({
     listConnectors: connectors.listConnectors,
     saveConnector: connectors.saveConnector,
@@ -13,7 +12,7 @@ export const connectorHandlers = ({ connectors, recovery }: Services) =>
     async signInConnector(connectorId) {
       recovery.assertRecoveryIdle()
       await connectors.signInConnector(connectorId, () => recovery.assertRecoveryIdle())
-      broadcast({ type: 'connector.signedIn', connectorId })
+      live.emit({ type: 'connector.signedIn', connectorId })
     },
     signOutConnector: connectors.signOutConnector,
     setConnectorAgents: connectors.setConnectorAgents,
