@@ -7,7 +7,7 @@ import { Refusal } from '../../../bridge/refusal.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { folderOf, newChatKey } from '../composer/composer.ts'
 import { optimisticUserRow } from '../rows/row-merging.ts'
-import type { ShownUserRow } from '../rows/rows.ts'
+import type { ShownUserRow, UnsentMessage } from '../rows/rows.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
 
 /** Where a message goes: into a chat, or with null into a new one of the companion. */
@@ -50,13 +50,8 @@ export function shownMessage(message: QueuedMessage, now: number): ShownUserRow 
   const images = attachments.filter(attachment => attachment.kind === 'image')
   return {
     ...optimisticUserRow(messageText(text, attachments), id, now),
-    message: {
-      text,
-      attachments,
-      ...(cwd !== undefined && { cwd }),
-      ...(model && { model }),
-      ...(reasoningEffort && { reasoningEffort }),
-    },
+    // What was picked for it goes back into the composer with it, if nobody gets it.
+    message: { text, attachments, cwd, model, reasoningEffort } satisfies Record<keyof UnsentMessage, unknown>,
     ...(images.length > 0 && { images: images.map(({ name, mediaType, data }) => ({ name, mediaType, data })) }),
   }
 }
