@@ -256,6 +256,16 @@ test('the service knows who runs a chat, and keeps a second runtime out of it', 
   await other.reportActivity(chat(), working)
   await other.appendMessages(chat(), [said('Now theirs')])
   expect(await store.activeMessages(chat())).toMatchObject([{ content: 'Mine' }, { content: 'Now theirs' }])
+
+  // Theirs slept in the midst of its answer.
+  cloud.setRuntimeStatus(agent.id, 'default', null)
+  await store.reportActivity(chat(), working)
+  await other.reportActivity(chat(), working)
+  const late = other.appendMessages(chat(), [said('Late')])
+  await store.appendMessages(chat(), [said('Meanwhile')])
+  await store.reportActivity(chat(), idle)
+  await late
+  expect((await store.activeMessages(chat())).slice(2)).toMatchObject([{ content: 'Meanwhile' }, { content: 'Late' }])
 })
 
 test('a renewed token is used at once, and a refusal is told in the service’s own words', async () => {

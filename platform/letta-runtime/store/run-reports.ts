@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type AccountAccess, callService, ServiceError } from './account-service.ts'
 import type { Chat } from './store.ts'
@@ -11,10 +12,15 @@ export interface Activity {
 /** The service forgets who runs a chat when it hears nothing for 20 s. */
 const REPEAT_MS = 5_000
 const CONFLICT = 409
+/** A laptop that slept while it answered may find the chat at work on another computer. Its own words wait so long. */
+const PATIENCE_MS = 600_000
+const LOOK_MS = 1_000
 
 interface Report {
   activity: Activity
   sending: OneAtATime
+  /** Whether the service has taken this runtime for the one that runs the chat, since it was last idle here. */
+  hasBegun: boolean
   /** Why the chat isn't this runtime's: somebody else runs it. */
   refusal: ServiceError | null
 }
@@ -37,13 +43,20 @@ export class RunReports {
   /** Completes when the service knows. Never fails: a chat that is somebody else's refuses its next message. */
   async report(chat: Required<Chat>, activity: Activity): Promise<void> {
     const key = chatKey(chat)
-    const report = this.#reports.get(key) ?? { chat, activity, sending: new OneAtATime(), refusal: null }
+    const report = this.#reports.get(key) ?? {
+      chat,
+      activity,
+      sending: new OneAtATime(),
+      hasBegun: false,
+      refusal: null,
+    }
     this.#reports.set(key, report)
     report.activity = activity
     await report.sending.run(async () => {
       try {
         await this.#send(chat, activity)
         report.refusal = null
+        report.hasBegun = true
       } catch (error) {
         if (error instanceof ServiceError && error.status === CONFLICT) report.refusal = error
       }
@@ -51,11 +64,17 @@ export class RunReports {
     })
   }
 
-  /** Waits for the reports on their way; fails when somebody else runs the chat. */
+  /** Waits for the reports on their way, and then for the chat, if it was this runtime's; fails when somebody else runs it. */
   async settled(chat: Chat): Promise<void> {
     const report = this.#reports.get(chatKey(chat))
-    await report?.sending.idle()
-    if (report?.refusal) throw report.refusal
+    if (!report) return
+    const until = Date.now() + PATIENCE_MS
+    for (;;) {
+      await report.sending.idle()
+      if (!report.refusal) return
+      if (!report.hasBegun || Date.now() > until) throw report.refusal
+      await delay(LOOK_MS)
+    }
   }
 
   async close(): Promise<void> {
