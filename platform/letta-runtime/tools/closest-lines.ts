@@ -31,7 +31,7 @@ export function closestLines<T extends Line>(lines: T[], query: string): T[] {
 /** Of a long text, what stands around what was found. */
 export function partAround(text: string, { placeIn }: Match, size: number): string {
   if (text.length <= size) return text
-  const start = Math.max(0, Math.min(placeIn(text), text.length - size) - size / 4)
+  const start = Math.max(0, Math.min(placeIn(text) - size / 4, text.length - size))
   const end = start + size
   return `${start > 0 ? '…' : ''}${text.slice(start, end).toWellFormed()}${end < text.length ? '…' : ''}`
 }

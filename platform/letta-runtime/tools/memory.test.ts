@@ -82,6 +82,11 @@ test('an imported history is found when it is asked for, and crowds out none of 
     expect(await look({ query })).not.toMatch(/history\/(?:\)|MEMORY|imports)/)
   expect(await look({ path: 'history/claude-undated/' })).toBe('# Claude: undated')
 
+  put('history/claude-undated/parrot.md', `${'Much else. '.repeat(90)}The parrot is called Tobermory.`)
+  expect(await look({ query: 'parrot' })).toMatch(
+    /^history\/claude-undated\/parrot\.md:1: ….{300,}The parrot is called Tobermory\.$/,
+  )
+
   put('history/claude-undated/leo.md', 'Leo’s E-Mail: leo@example.com')
   expect(await look({ query: 'email' })).toContain('leo@example.com')
   for (const [month, name] of ['March', 'April', 'May'].entries()) {
