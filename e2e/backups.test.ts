@@ -109,6 +109,8 @@ test('a companion is backed up, outlives a kill during a backup, and is found on
   await chooseFolder(there, folder)
   await page.getByLabel('Recovery code').fill(code.toLowerCase().replaceAll('-', ' '))
   await page.keyboard.press('Enter')
+  // Enter once more would otherwise make a new code, and the one on paper worthless.
+  await page.getByRole('button', { name: 'Change…' }).and(page.locator(':focus')).waitFor()
   const stored = page.getByRole('region', { name: 'Wren · stored backup' })
   await stored.getByRole('button', { name: '2 backups kept' }).click()
   expect(await stored.getByRole('button', { name: 'Back up now' }).isDisabled()).toBe(true)

@@ -51,45 +51,50 @@ export function BackupSettings() {
         Backups hold your companions, not the images that they saved in your Pictures folder, your calendar, connectors,
         model providers or Tallowmere's settings.
       </Lead>
-      <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
-      {settings.codeLost && !recoveryCode && (
-        <InlineNotice
-          kind="warning"
-          actions={
-            <Button small disabled={busy !== null} busy={busy === 'newcode'} onClick={makeNewCode}>
+      {/* What is done with here gives the keyboard to the folder, not to a companion far below. */}
+      <div className="contents">
+        <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
+        {settings.codeLost && !recoveryCode && (
+          <InlineNotice
+            kind="warning"
+            actions={
+              <Button small disabled={busy !== null} busy={busy === 'newcode'} onClick={makeNewCode}>
+                Make a new recovery code
+              </Button>
+            }
+          >
+            No recovery code opens this folder: its file keys/recovery.json is missing or damaged. If the folder is
+            still being synchronised, wait for that. Else make a new code, or nothing but this computer can open your
+            backups.
+          </InlineNotice>
+        )}
+        {settings.ready && !settings.codeLost && !recoveryCode && (
+          <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+            <p className="grow basis-80 text-quiet text-sm leading-normal">
+              Lost the recovery code? This computer still has the key, so it can make a new one. The old code stops
+              working; your backups stay as they are.
+            </p>
+            <Button small data-removes disabled={busy !== null} busy={busy === 'newcode'} onClick={makeNewCode}>
               Make a new recovery code
             </Button>
-          }
-        >
-          No recovery code opens this folder: its file keys/recovery.json is missing or damaged. If the folder is still
-          being synchronised, wait for that. Else make a new code, or nothing but this computer can open your backups.
-        </InlineNotice>
-      )}
-      {settings.ready && !settings.codeLost && !recoveryCode && (
-        <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
-          <p className="grow basis-80 text-quiet text-sm leading-normal">
-            Lost the recovery code? This computer still has the key, so it can make a new one. The old code stops
-            working; your backups stay as they are.
-          </p>
-          <Button small disabled={busy !== null} busy={busy === 'newcode'} onClick={makeNewCode}>
-            Make a new recovery code
-          </Button>
-        </div>
-      )}
-      {recoveryCode && <RecoveryCode key={recoveryCode} code={recoveryCode} onDone={() => setRecoveryCode(null)} />}
-      {settings.missing && (
-        <InlineNotice
-          kind="warning"
-          actions={
-            <Button small disabled={busy !== null} onClick={read}>
-              Look again
-            </Button>
-          }
-        >
-          The backup folder can't be found. If it's on a drive that isn't connected, connect it: your backups are there.
-        </InlineNotice>
-      )}
-      {settings.folder && !settings.ready && !settings.missing && <UnlockFolder busy={busy} act={act} />}
+          </div>
+        )}
+        {recoveryCode && <RecoveryCode key={recoveryCode} code={recoveryCode} onDone={() => setRecoveryCode(null)} />}
+        {settings.missing && (
+          <InlineNotice
+            kind="warning"
+            actions={
+              <Button small disabled={busy !== null} onClick={read}>
+                Look again
+              </Button>
+            }
+          >
+            The backup folder can't be found. If it's on a drive that isn't connected, connect it: your backups are
+            there.
+          </InlineNotice>
+        )}
+        {settings.folder && !settings.ready && !settings.missing && <UnlockFolder busy={busy} act={act} />}
+      </div>
       {!settings.ready && <CopiesAlone disabled={busy !== null} />}
       {settings.ready && (
         <>
