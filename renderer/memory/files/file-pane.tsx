@@ -86,10 +86,11 @@ function Content({ session }: PaneProps) {
 }
 
 function FileText({ file, session: { memory, choose } }: PaneProps & { file: MemoryFile }) {
-  const { kind, content } = file
+  const { kind, content, size } = file
   const paths = useMemo(() => new Set(memory?.files.map(({ path }) => path)), [memory?.files])
   const { follow, withLinks } = useNoteLinks(path => paths.has(path), file.path, choose)
   if (kind === 'image') return <ImageNote />
+  if (!content.trim() && kind === 'other' && size > 0) return <EmptyPane>This file cannot be shown here.</EmptyPane>
   if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
     <div ref={scrollsByKeys} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">

@@ -277,6 +277,7 @@ test('only the version chosen last is shown and restored, and never over what is
 
   for (const { path } of binary) {
     await press(path)
+    screen.getByText(/ cannot be shown here\.$/)
     await press('History')
     await press(/^Change c/)
     expect(has(/version$/)).toBe(false)
