@@ -118,12 +118,14 @@ test('a message for another computer waits while a schedule has a question open 
   const { agentId, chatId, computer, move, send, said, road, live, eventsOf, runSchedule, passUntil } =
     await placesFixture()
   await move((await computer()).placeId)
+  sent(await send(agentId, '!say Moved.'))
+  await passUntil(() => expect([said(), live.turns.size]).toEqual([['Moved.'], 0]), 1000)
   await runSchedule(agentId, '!ask Write {} => Scheduled\n!say $result')
   const { request } = await eventually(() => eventsOf('approval.requested')[0] ?? expect.fail('Nothing was asked.'))
   const next = send(agentId, '!say Next.')
   await eventually(() => expect(live.preparingActivity.get(chatId)).toMatch(/^Busy in this chat/))
   respondApproval(road, chatId, request.requestId, { behavior: 'allow' })
-  await passUntil(() => expect(said()).toEqual(['Scheduled', 'Next.']), 1000)
+  await passUntil(() => expect(said()).toEqual(['Moved.', 'Scheduled', 'Next.']), 1000)
   sent(await next)
 })
 
