@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../cloud/index.ts'
@@ -231,6 +231,21 @@ test('a note that somebody wrote by hand can be changed, however long, deep or b
   const change = { path: 'areas/home/garden/plan.md', old_string: '3 May', new_string: '15 May' }
   expect(await replace.run(change, contextOf(memory))).toBe('Saved areas/home/garden/plan.md.')
   expect(await memory.read('areas/home/garden/plan.md')).toMatch(/^Sow on 15 May\.\n/)
+})
+
+test('a document or picture in the memory is neither read nor changed as a note, and may be deleted', async () => {
+  const { memory } = await localCompanion()
+  const [look, insert, replace, rewrite] = memoryTools.map(tool => (input: Input) => tool.run(input, contextOf(memory)))
+  for (const [path, bytes] of Object.entries({ 'lease.pdf': '%PDF-1.4\n\xe2\xe3', 'me.png': '\x89PNG\r\n\0\0' })) {
+    const file = join(memory.folder, path)
+    writeFileSync(file, bytes, 'latin1')
+    await expect(look!({ path })).rejects.toThrow(`open it as a file: ${file}`)
+    await expect(insert!({ path, text: 'Signed in May.' })).rejects.toThrow('no note')
+    await expect(replace!({ path, old_string: bytes.slice(1, 4), new_string: '' })).rejects.toThrow('no note')
+    expect(readFileSync(file, 'latin1')).toBe(bytes)
+    await rewrite!({ path, delete: true })
+    expect(existsSync(file)).toBe(false)
+  }
 })
 
 test('a new note has a name that any disk and a backup can hold, and an older one is found by its own', async () => {
