@@ -239,7 +239,7 @@ test('a document or picture in the memory is neither read nor changed as a note,
   for (const [path, bytes] of Object.entries({ 'lease.pdf': '%PDF-1.4\n\xe2\xe3', 'me.png': '\x89PNG\r\n\0\0' })) {
     const file = join(memory.folder, path)
     writeFileSync(file, bytes, 'latin1')
-    await expect(look!({ path })).rejects.toThrow(`open it as a file: ${file}`)
+    await expect(look!({ path })).rejects.toThrow(`open it as a file: $MEMORY_DIR/${path}`)
     await expect(insert!({ path, text: 'Signed in May.' })).rejects.toThrow('no note')
     await expect(replace!({ path, old_string: bytes.slice(1, 4), new_string: '' })).rejects.toThrow('no note')
     expect(readFileSync(file, 'latin1')).toBe(bytes)

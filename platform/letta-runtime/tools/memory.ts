@@ -39,7 +39,7 @@ export const look: Tool = {
     if (wanted) {
       const file = fileIn(input, context)
       const note = await existing(file, context)
-      refuseNoText(file, note, context)
+      refuseNoText(file, note)
       const found = note ?? (await readAttached(context.memory, wanted))
       // Looking for what isn't there yet is no failure.
       if (found === null) return await missing(file, context)
@@ -322,10 +322,9 @@ async function existing(file: string, { memory }: ToolContext): Promise<string |
 }
 
 /** People keep documents and pictures there, too. Read as text they are nonsense, and written back they are destroyed. */
-function refuseNoText(file: string, content: string | null, { memory }: ToolContext): void {
+function refuseNoText(file: string, content: string | null): void {
   const kind = content?.startsWith('%PDF-') ? 'a PDF' : content?.includes('\0') ? 'a binary file' : null
-  if (kind)
-    throw new Error(`${file} is ${kind}, and no note. To read it, open it as a file: ${join(memory.folder, file)}`)
+  if (kind) throw new Error(`${file} is ${kind}, and no note. To read it, open it as a file: $MEMORY_DIR/${file}`)
 }
 
 /** Two lines across a text are no front matter. */
@@ -367,7 +366,7 @@ async function save(
   context: ToolContext,
   isWhole = false,
 ): Promise<string> {
-  refuseNoText(file, before, context)
+  refuseNoText(file, before)
   const knowledge = isWhole || before === null ? 'whole' : await knowsNote(file, before, context)
   const secrets = await context.secrets()
   // From one note to another a secret gets nowhere new.
