@@ -60,9 +60,15 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
       say(sent, message, [text(heading(message)), ...(message === first ? [text(NOT_THE_BUILT_IN)] : []), ...parts])
     } else {
       const toolCallId = calls.get(message.toolCallId)
-      if (toolCallId) addResult(sent, { ...message, toolCallId, content: seen(message.content) }, [...calls.values()])
-      // No provider takes a result without its call right before it.
-      else say(sent, message, [text(`[Result of ${message.toolName}]`), ...seen(message.content)])
+      // A computer that starts closes off what was left open, though another one may still be at it.
+      const last = sent.findLast(other => other.role !== 'toolResult' || other.toolCallId === toolCallId)
+      if (toolCallId && last?.role !== 'toolResult') {
+        addResult(sent, { ...message, toolCallId, content: seen(message.content) }, [...calls.values()])
+      } else {
+        // No provider takes a result without its call right before it, nor a second one.
+        calls.clear()
+        say(sent, message, [text(`[Result of ${message.toolName}]`), ...seen(message.content)])
+      }
     }
   }
   return sent.map(message => (message.role === 'user' ? withPlainText(message) : message))

@@ -29,6 +29,16 @@ test.each([true, false])('calls have names that are taken, and results their ord
   ])
 })
 
+test('a call has one result, also when another computer closed it off before it had ended', () => {
+  const calls = answered('calls', [call('a'), call('b')])
+  const closed = [result('a', 'Closed.'), result('b', 'Closed.')]
+  expect(sent(true, calls, ...closed, result('a', 'A'), result('b', 'B')).slice(2)).toMatchObject([
+    { toolCallId: 'a', content: [text('Closed.')] },
+    { toolCallId: 'b', content: [text('Closed.')] },
+    { role: 'user', content: '[Result of Read]\nA\n[Result of Read]\nB' },
+  ])
+})
+
 test('the person and the model take turns, also after a blank answer and in a restored chat', () => {
   const blank = answered('blank', [{ type: 'thinking', thinking: 'Hm.' }, text('\n')])
   expect(sent(true, blank, said('Well?'))).toMatchObject([{ content: expect.stringMatching(/Hi\n.*\nWell\?$/) }])
