@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '../../cloud/index.ts'
 import { openCloudStore } from './cloud-store.ts'
 import { type Agent, NotFound, type Store, type StoredMessage } from './store.ts'
@@ -264,6 +264,9 @@ test('the service knows who runs a chat, and keeps a second runtime out of it', 
   const late = other.appendMessages(chat(), [said('Late')])
   await store.appendMessages(chat(), [said('Meanwhile')])
   await store.reportActivity(chat(), idle)
+  // It sleeps once more before it has heard of the end.
+  vi.setSystemTime(Date.now() + 3_600_000)
+  onTestFinished(() => void vi.useRealTimers())
   await late
   expect((await store.activeMessages(chat())).slice(2)).toMatchObject([{ content: 'Meanwhile' }, { content: 'Late' }])
 })

@@ -12,9 +12,12 @@ export interface Activity {
 /** The service forgets who runs a chat when it hears nothing for 20 s. */
 const REPEAT_MS = 5_000
 const CONFLICT = 409
-/** A laptop that slept while it answered may find the chat at work on another computer. Its own words wait so long. */
-const PATIENCE_MS = 600_000
 const LOOK_MS = 1_000
+/**
+ * A laptop that slept while it answered may find the chat at work on another computer. Its own words wait ten minutes in
+ * which it is awake: what it knows of the other is old when it wakes again.
+ */
+const MOST_LOOKS = 600
 
 interface Report {
   activity: Activity
@@ -68,11 +71,10 @@ export class RunReports {
   async settled(chat: Chat): Promise<void> {
     const report = this.#reports.get(chatKey(chat))
     if (!report) return
-    const until = Date.now() + PATIENCE_MS
-    for (;;) {
+    for (let looks = 0; ; looks++) {
       await report.sending.idle()
       if (!report.refusal) return
-      if (!report.hasBegun || Date.now() > until) throw report.refusal
+      if (!report.hasBegun || looks === MOST_LOOKS) throw report.refusal
       await delay(LOOK_MS)
     }
   }
