@@ -125,12 +125,15 @@ test('each write and delete is one commit with its message, whatever else is cha
 })
 
 test('a note that another program wrote in a form of its own is read and changed as it is meant', async () => {
-  const { memory, put } = await newMemory()
+  const { memory, git, put } = await newMemory()
   const text = note('café')
   for (const [form, said] of [['latin1'], ['utf16le', `\uFEFF${text}`], ['utf8', `\uFEFF${text}`]] as const) {
     put('café.md', Buffer.from(said ?? text, form))
     expect((await memory.list()).entries.at(-1)).toMatchObject({ description: 'About café', content: 'Text\n' })
     expect((await memory.read('café.md')).replace(/^\uFEFF/, '')).toBe(text)
+    git('add', '-A')
+    git('commit', '-qm', form)
+    expect(await memory.fileAt('café.md', 'HEAD')).toBe(await memory.read('café.md'))
   }
 })
 

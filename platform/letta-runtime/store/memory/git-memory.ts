@@ -24,7 +24,7 @@ import { isBroken, mendRepository } from './broken-repository.ts'
 import { git, gitBytes } from './git.ts'
 import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
-import { memoryPaths, textOf, wordsOf } from './memory-files.ts'
+import { memoryPaths, wordsOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { missingIndexes, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
@@ -139,7 +139,7 @@ export class GitMemory implements Memory {
     const blob = await git(this.folder, ['rev-parse', '--verify', '-q', '--end-of-options', `${ref}:${path}`]).catch(
       () => null,
     )
-    return blob && textOf(await gitBytes(this.folder, ['cat-file', 'blob', blob.trim()]))
+    return blob && wordsOf(await gitBytes(this.folder, ['cat-file', 'blob', blob.trim()]))
   }
 
   diff(sha: string): Promise<string> {
