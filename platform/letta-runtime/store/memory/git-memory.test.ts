@@ -310,6 +310,19 @@ test('what an editor saves while a note is being written isn’t overwritten', a
   }
 })
 
+test('what was put there by hand is in the history when a companion replaces or deletes it', async () => {
+  const { memory, put } = await newMemory()
+  for (const [path, change] of Object.entries({
+    'plan.md': (known: string) => memory.write('plan.md', note('plan', 'Short'), 'Change', known),
+    'lease.txt': (known: string) => memory.delete('lease.txt', 'Change', known),
+  })) {
+    put(path, 'By hand')
+    await change('By hand')
+    const [latest, before] = await memory.history({ limit: 9, path })
+    expect([latest!.message, await memory.fileAt(path, before!.sha)]).toEqual(['Change', 'By hand'])
+  }
+})
+
 test('changes are told whoever makes them', async () => {
   const { store, agent, memory, put } = await newMemory()
   const told = new Set<string>()

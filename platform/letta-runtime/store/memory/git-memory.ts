@@ -28,6 +28,9 @@ import { memoryPaths, wordsOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { missingIndexes, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
+/** In characters. A film would weigh on every copy of the memory from then on. */
+const LARGE = 20_000_000
+
 export interface GitMemoryOptions {
   agentId: string
   /** The work tree. */
@@ -113,7 +116,7 @@ export class GitMemory implements Memory {
       if (!kept.has(path) && before === null) throw new Error(`pathspec '${path}' did not match any files`)
       if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
       try {
-        if (commitMessage === undefined || !kept.has(path)) await this.#put(path, null, known)
+        if (commitMessage === undefined || !(kept.has(path) || known)) await this.#put(path, null, known)
         else await this.#commit(path, commitMessage, null, known)
       } finally {
         await this.#options.changed?.([path])
@@ -316,6 +319,7 @@ export class GitMemory implements Memory {
   async #commit(path: string, message: string, content: string | null, known?: string | null): Promise<void> {
     await writeFile(this.#unfinished, JSON.stringify({ path, message }))
     try {
+      if (known && known.length < LARGE) await this.#keepByHand(path)
       const replaced = await this.#put(path, content, known)
       await this.#commitFile(path, message).catch(async error => {
         // Where even this fails, git or the disk is in trouble, and the first failure tells of it.
@@ -326,6 +330,13 @@ export class GitMemory implements Memory {
     } finally {
       await rm(this.#unfinished, { force: true })
     }
+  }
+
+  /** What somebody has written or put there by hand stands in no commit yet, and would be gone for good. */
+  async #keepByHand(path: string): Promise<void> {
+    if (await isMerging(this.folder)) return
+    const changed = await git(this.folder, ['status', '--porcelain', '--ignored', '--', path])
+    if (changed) await this.#commitFile(path, `Keep ${path} as it was`)
   }
 
   /** Commits the index of a new folder. Where somebody has begun to write one, it is taken as it is. */
