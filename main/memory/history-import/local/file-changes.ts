@@ -2,6 +2,7 @@
 // going back touches these files alone.
 import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { textEncoding } from '../../../../ground/text-encoding.ts'
 
 interface Change {
   file: string
@@ -21,7 +22,8 @@ export class FileChanges {
   }
 
   read(path: string): string | null {
-    return bytesOf(join(this.#root, path))?.toString() ?? null
+    const bytes = bytesOf(join(this.#root, path))
+    return bytes && new TextDecoder(textEncoding(bytes)?.name).decode(bytes)
   }
 
   /** False when the file holds just this already. `content` is asked again by `putBack`, in place of keeping a copy. */

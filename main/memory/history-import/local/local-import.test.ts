@@ -11,11 +11,11 @@ const ARCHIVED = talk('old', 'Old', ['Hello'], { is_archived: true, create_time:
 const BEES_FILE = 'history/chatgpt-2024-05/03-bees-bees.md'
 
 /** A real repository with these files committed. */
-function inMemory(files: Record<string, string> = { 'MEMORY.md': '# Mine\n', 'notes.md': 'Notes' }) {
+function inMemory(files: Record<string, string | Buffer> = { 'MEMORY.md': '# Mine\n', 'notes.md': 'Notes' }) {
   const folder = temporaryFolder()
   const env = { PATH: process.env.PATH }
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, env, encoding: 'utf8' }).trimEnd()
-  const write = (path: string, text: string) => {
+  const write = (path: string, text: string | Buffer) => {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
     writeFileSync(join(folder, path), text, { mode: path.startsWith('.git/') ? 0o755 : 0o644 })
   }
@@ -112,6 +112,10 @@ test("the memory's layout and limits are kept to", async () => {
   const bare = inMemory({ '.memfs.config.json': '{"maxFileCharacters": 4000}' })
   expect((await bare.bring(long)).files).toBe(1)
   expect(bare.git('show', 'HEAD:MEMORY.md')).toMatch(/^# Memory\n- \[History\]/)
+
+  const old = inMemory({ 'MEMORY.md': Buffer.from('# Übersicht\n', 'latin1') })
+  await old.bring(long)
+  expect(old.read('MEMORY.md')).toMatch(/^# Übersicht\n/)
 })
 
 test('nothing is written while the way is not clear, and the token stays good', async () => {
