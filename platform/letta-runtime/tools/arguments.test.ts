@@ -15,7 +15,8 @@ test.each([
   ['A line for each: `sed \'s/,/\\n/g\'`, `print("One\\nTwo")`', null],
   [String.raw`Windows ends a line with \r\n, and [^\n]+ is one`, null],
   [`Two lines,\n${String.raw`one with a\nB`}`, null],
-])('of a note’s text %j the line breaks are those that were meant', (content, meant) => {
+  ['M\0f6ller hei\0dft sie,\0 seit 1950', 'Möller heißt sie, seit 1950'],
+])('of a note’s text %j the line breaks and letters are those that were meant', (content, meant) => {
   const tool = { name: 'rewrite', kind: 'memory', parameters: { properties: { content: { type: 'string' } } } }
   expect(knownInput(tool as unknown as Tool, { content }).input).toEqual({ content: meant ?? content })
 })

@@ -53,6 +53,12 @@ function withLineBreaks(value: unknown): unknown {
   return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
 }
 
+/** Some models write "\u0000fc" for an "ü". With that sign in it a note would count as no text, and never be found again. */
+function withLetters(value: unknown): unknown {
+  if (typeof value !== 'string') return value
+  return value.replace(/\0([a-f][\da-f])?/gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ''))
+}
+
 /** Fails when something is missing, with the names that the tool has for it. */
 export function knownInput({ name, kind, leaves, parameters }: Tool, written: Input): KnownInput {
   const { properties, required = [], additionalProperties } = parameters as Schema
@@ -63,7 +69,7 @@ export function knownInput({ name, kind, leaves, parameters }: Tool, written: In
   const given = Object.fromEntries(
     Object.entries(written).map(([argument, value]) => {
       const taken = asTaken(value, properties[argument])
-      return [argument, isForNotes ? withLineBreaks(taken) : taken]
+      return [argument, isForNotes ? withLineBreaks(withLetters(taken)) : taken]
     }),
   )
   // Tools of somebody else may take more than they say, and complain for themselves.
