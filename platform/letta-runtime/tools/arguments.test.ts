@@ -15,8 +15,7 @@ test.each([
   ['A line for each: `sed \'s/,/\\n/g\'`, `print("One\\nTwo")`', null],
   [String.raw`Windows ends a line with \r\n, and [^\n]+ is one`, null],
   [`Two lines,\n${String.raw`one with a\nB`}`, null],
-  ['M\0f6ller hei\0dft sie,\0 seit 1950', 'Möller heißt sie, seit 1950'],
-])('of a note’s text %j the line breaks and letters are those that were meant', (content, meant) => {
+])('of a note’s text %j the line breaks are those that were meant', (content, meant) => {
   const tool = { name: 'rewrite', kind: 'memory', parameters: { properties: { content: { type: 'string' } } } }
   expect(knownInput(tool as unknown as Tool, { content }).input).toEqual({ content: meant ?? content })
 })
@@ -27,6 +26,12 @@ test.each([
 ])('and of a file’s those of %s', (file_path, content) => {
   const write = fileTools.find(({ name }) => name === 'Write')!
   expect(knownInput(write, { file_path, content: String.raw`- milk\n- eggs` }).input).toEqual({ file_path, content })
+})
+
+test('letters that a model has spoilt are those that were meant', () => {
+  const bash = { name: 'Bash', kind: 'run', parameters: { properties: { command: { type: 'string' } } } }
+  const command = 'mkdir M\0f6ller\0 Wei\0DF'
+  expect(knownInput(bash as unknown as Tool, { command }).input).toEqual({ command: 'mkdir Möller Weiß' })
 })
 
 test('nobody is asked about a note without its text', () => {

@@ -53,7 +53,7 @@ function withLineBreaks(value: unknown): unknown {
   return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
 }
 
-/** Some models write "\u0000fc" for an "ü". With that sign in it a note would count as no text, and never be found again. */
+/** Some models write "\u0000fc" for an "ü". With that sign in it a note counts as no text, and no command can be run. */
 function withLetters(value: unknown): unknown {
   if (typeof value !== 'string') return value
   return value.replace(/\0([a-f][\da-f])?/gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ''))
@@ -68,8 +68,8 @@ export function knownInput({ name, kind, leaves, parameters }: Tool, written: In
   const isForNotes = kind === 'memory' || leaves === 'text' || isLetter
   const given = Object.fromEntries(
     Object.entries(written).map(([argument, value]) => {
-      const taken = asTaken(value, properties[argument])
-      return [argument, isForNotes ? withLineBreaks(withLetters(taken)) : taken]
+      const taken = withLetters(asTaken(value, properties[argument]))
+      return [argument, isForNotes ? withLineBreaks(taken) : taken]
     }),
   )
   // Tools of somebody else may take more than they say, and complain for themselves.
