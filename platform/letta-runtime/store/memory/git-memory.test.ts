@@ -310,8 +310,9 @@ test('what an editor saves while a note is being written isn’t overwritten', a
   }
 })
 
-test('what was put there by hand is in the history when a companion replaces or deletes it', async () => {
-  const { memory, put } = await newMemory()
+test('what was put there by hand is in the history when a companion replaces or deletes it, but no key', async () => {
+  const { memory, git, put } = await newMemory()
+  git('config', 'status.showUntrackedFiles', 'no')
   for (const [path, change] of Object.entries({
     'plan.md': (known: string) => memory.write('plan.md', note('plan', 'Short'), 'Change', known),
     'lease.txt': (known: string) => memory.delete('lease.txt', 'Change', known),
@@ -321,6 +322,11 @@ test('what was put there by hand is in the history when a companion replaces or 
     const [latest, before] = await memory.history({ limit: 9, path })
     expect([latest!.message, await memory.fileAt(path, before!.sha)]).toEqual(['Change', 'By hand'])
   }
+
+  const key = `Key: sk-${'a1'.repeat(12)}`
+  put('plan.md', key)
+  await memory.write('plan.md', note('plan', 'No key'), 'Take the key out', key)
+  expect(git('log', '-p')).not.toContain(key)
 })
 
 test('changes are told whoever makes them', async () => {

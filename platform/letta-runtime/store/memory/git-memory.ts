@@ -25,7 +25,7 @@ import { git, gitBytes } from './git.ts'
 import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
 import { memoryPaths, wordsOf } from './memory-files.ts'
-import { MemoryReview } from './memory-review.ts'
+import { holdsSecret, MemoryReview } from './memory-review.ts'
 import { missingIndexes, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
 /** In characters. A film would weigh on every copy of the memory from then on. */
@@ -319,7 +319,8 @@ export class GitMemory implements Memory {
   async #commit(path: string, message: string, content: string | null, known?: string | null): Promise<void> {
     await writeFile(this.#unfinished, JSON.stringify({ path, message }))
     try {
-      if (known && known.length < LARGE) await this.#keepByHand(path)
+      // A key that somebody has taken out again must not lie in the history, nor get to an account.
+      if (known && known.length < LARGE && !holdsSecret(known)) await this.#keepByHand(path)
       const replaced = await this.#put(path, content, known)
       await this.#commitFile(path, message).catch(async error => {
         // Where even this fails, git or the disk is in trouble, and the first failure tells of it.
@@ -335,7 +336,7 @@ export class GitMemory implements Memory {
   /** What somebody has written or put there by hand stands in no commit yet, and would be gone for good. */
   async #keepByHand(path: string): Promise<void> {
     if (await isMerging(this.folder)) return
-    const changed = await git(this.folder, ['status', '--porcelain', '--ignored', '--', path])
+    const changed = await git(this.folder, ['status', '--porcelain', '--untracked-files=all', '--ignored', '--', path])
     if (changed) await this.#commitFile(path, `Keep ${path} as it was`)
   }
 

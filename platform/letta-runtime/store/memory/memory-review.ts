@@ -17,6 +17,8 @@ const TOKEN = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 const SECRETS =
   /-----BEGIN [A-Z ]*PRIVATE KEY-----|\b(sk|rk|pk)[-_](live[-_]|test[-_]|ant-|proj-|or-)?[A-Za-z0-9_-]{20,}|\bgh[pousr]_[A-Za-z0-9]{30,}|\bgithub_pat_\w{30,}|\bxox[abprs]-[\w-]{10,}|\bAKIA[0-9A-Z]{16}\b|\bAIza[\w-]{35}\b|\beyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{10,}/
 
+export const holdsSecret = (text: string) => SECRETS.test(text)
+
 type Proposal = ReviewProposal['files']
 
 /** What is kept of an apply, from just before it changes the repository. */
@@ -304,7 +306,7 @@ function blockerOf(path: string, working: Buffer | 'special' | null, kept: (Buff
     if (bytes.length > LARGEST_FILE) return 'It is over 32 KiB.'
     if (text.includes('\r\n')) return 'It has CRLF line ends.'
   }
-  return working && SECRETS.test(working.toString()) ? 'It seems to hold a secret.' : null
+  return working && holdsSecret(working.toString()) ? 'It seems to hold a secret.' : null
 }
 
 function previewBytes({ before, staged, after }: Proposal[number]): number {
