@@ -46,7 +46,7 @@ async function localCompanion() {
   const store = openStore(temporaryFolder())
   const agent = await store.createAgent({ name: 'Fern' })
   const memory = store.memory(agent.id)
-  function put(path: string, text: string) {
+  function put(path: string, text: string | Buffer) {
     mkdirSync(dirname(join(memory.folder, path)), { recursive: true })
     writeFileSync(join(memory.folder, path), text)
   }
@@ -426,7 +426,11 @@ test('what the person saves at the same moment as their companion stays', async 
 
 test('the tool for skills names those that a companion has', async () => {
   const { memory, put } = await localCompanion()
-  put('skills/tea/SKILL.md', '---\nname: tea\ndescription: When tea is wanted\n---\nBoil water.')
+  // As an editor on an old computer writes it.
+  put(
+    'skills/tea/SKILL.md',
+    Buffer.from('---\nname: tea\ndescription: When maté is wanted\n---\nBoil water.', 'latin1'),
+  )
   const cwd = temporaryFolder()
   put('skills/keys/id_rsa', 'secret')
   mkdirSync(join(cwd, '.skills/innocent'), { recursive: true })
@@ -436,7 +440,7 @@ test('the tool for skills names those that a companion has', async () => {
   const tool = skillTool(skills, known)
   const { description } = tool
   expect(description).not.toContain('innocent')
-  expect(description).toContain('\n- tea: When tea is wanted')
+  expect(description).toContain('\n- tea: When maté is wanted')
   expect(description).not.toContain('Boil')
   expect(toolsFor(8_192, [tool])[0]!.description).toMatch(/: tea, acquiring-skills\.$/)
   const many = skillTool(skills, Array(20).fill(known[1]))

@@ -1,7 +1,7 @@
 // Skills: folders with a SKILL.md that tells how to do something. Read when they are needed, not before.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { frontMatter } from '../store/memory/memory-files.ts'
+import { frontMatter, wordsOf } from '../store/memory/memory-files.ts'
 import { StateFile, writeWhole } from '../system/state-file.ts'
 import { placeOf, type Reach, realPath } from './places.ts'
 import { optional, record, string, type Tool, text } from './tool.ts'
@@ -87,13 +87,15 @@ function skillAt(folder: string, source: Skill['source']): Skill[] {
   try {
     // A repository may bring one that is a link to any other file.
     if (basename(realPath(path)).toLowerCase() !== 'skill.md') return []
-    const { name, description = '' } = frontMatter(readFileSync(path, 'utf8'))?.fields ?? {}
+    const { name, description = '' } = frontMatter(textOf(path))?.fields ?? {}
     const id = basename(dirname(path))
     return [{ id, name: name || id, description, path, source }]
   } catch {
     return []
   }
 }
+
+const textOf = (path: string) => wordsOf(readFileSync(path)) ?? ''
 
 const MOST_NAMED = 50
 
@@ -124,6 +126,6 @@ export const skillTool = (skills: Skills, known: Skill[]): Tool => ({
     const wanted = text(input, 'skill')
     const skill = all.find(({ id, name }) => id === wanted || name === wanted)
     if (!skill) throw new Error(`There is no skill "${wanted}". There are: ${all.map(({ id }) => id).join(', ')}.`)
-    return `Folder of the skill: ${dirname(skill.path)}\n\n${readFileSync(skill.path, 'utf8')}`
+    return `Folder of the skill: ${dirname(skill.path)}\n\n${textOf(skill.path)}`
   },
 })
