@@ -32,6 +32,11 @@ test('letters that a model has spoilt are those that were meant', () => {
   const bash = { name: 'Bash', kind: 'run', parameters: { properties: { command: { type: 'string' } } } }
   const command = 'mkdir M\0f6ller\0 Wei\0DF'
   expect(knownInput(bash as unknown as Tool, { command }).input).toEqual({ command: 'mkdir Möller Weiß' })
+  const ask = { name: 'AskUserQuestion', kind: 'ask', parameters: { properties: { questions: { type: 'array' } } } }
+  const questions = [{ question: 'Gr\0fcn?', options: [{ label: 'Wei\0df' }], multiSelect: false }]
+  expect(knownInput(ask as unknown as Tool, { questions }).input).toEqual({
+    questions: [{ question: 'Grün?', options: [{ label: 'Weiß' }], multiSelect: false }],
+  })
 })
 
 test('nobody is asked about a note without its text', () => {

@@ -1,6 +1,6 @@
 // What a model gives to a tool, held against what the tool takes. Nobody should be asked about a call that can't work, or
 // be shown an argument that changes nothing.
-import { listOf } from '../../../ground/is-record.ts'
+import { isRecord, listOf } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import type { Input, Tool } from './tool.ts'
 
@@ -55,6 +55,8 @@ function withLineBreaks(value: unknown): unknown {
 
 /** Some models write "\u0000fc" for an "ü". With that sign in it a note counts as no text, and no command can be run. */
 function withLetters(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withLetters)
+  if (isRecord(value)) return Object.fromEntries(Object.entries(value).map(([key, its]) => [key, withLetters(its)]))
   if (typeof value !== 'string') return value
   return value.replace(/\0([a-f][\da-f])?/gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ''))
 }
