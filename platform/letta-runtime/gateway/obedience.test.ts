@@ -59,24 +59,24 @@ async function newHousehold() {
 
 test('a stranger’s direct chat is answered from its own words alone, though it stands in the main chat', async () => {
   const { person, chat, asked, write, results } = await newHousehold()
-  await person.say(chat, 'The otter costs 900')
+  await person.say(chat, 'The otter costs plenty')
   await write(ana, 'The otter is blue')
   await write(bo, 'The otter is mine')
   await write(bo, 'What do you know of the otter?')
   const shown = JSON.stringify(asked.at(-1)!.messages)
-  expect(['900', 'blue', 'mine'].map(word => shown.includes(word))).toEqual([false, false, true])
+  expect(['plenty', 'blue', 'mine'].map(word => shown.includes(word))).toEqual([false, false, true])
   await write(bo, 'CALL conversation_search {"query":"otter"}')
   const found = (await results(1)).at(-1)!
-  expect(['900', 'blue', 'mine'].map(word => found.includes(word))).toEqual([false, false, true])
+  expect(['plenty', 'blue', 'mine'].map(word => found.includes(word))).toEqual([false, false, true])
   const before = asked.length
   await write(bo, 'CALL Task {"description":"Look","prompt":"CALL conversation_search {\\"query\\":\\"otter\\"}"}')
   const told = asked.slice(before).map(({ messages }) => JSON.stringify(messages.slice(1)))
   expect([told.some(text => text.includes('is mine')), told.join()]).toEqual([
     true,
-    expect.not.stringMatching(/900|blue/),
+    expect.not.stringMatching(/plenty|blue/),
   ])
   await person.say(chat, 'And?')
-  expect(JSON.stringify(asked.at(-1)!.messages)).toMatch(/900.*blue.*mine/)
+  expect(JSON.stringify(asked.at(-1)!.messages)).toMatch(/plenty.*blue.*mine/)
 })
 
 test('a stranger’s rule comes into the memory by no road', async () => {
