@@ -60,15 +60,18 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
       say(sent, message, [text(heading(message)), ...(message === first ? [text(NOT_THE_BUILT_IN)] : []), ...parts])
     } else {
       const toolCallId = calls.get(message.toolCallId)
-      // A computer that starts closes off what was left open, though another one may still be at it.
+      const content = seen(message.content)
       const last = sent.findLast(other => other.role !== 'toolResult' || other.toolCallId === toolCallId)
-      if (toolCallId && last?.role !== 'toolResult') {
-        addResult(sent, { ...message, toolCallId, content: seen(message.content) }, [...calls.values()])
-      } else {
-        // No provider takes a result without its call right before it, nor a second one.
+      if (!toolCallId) {
+        // No provider takes a result without its call right before it.
         calls.clear()
-        say(sent, message, [text(`[Result of ${message.toolName}]`), ...seen(message.content)])
-      }
+        say(sent, message, [text(`[Result of ${message.toolName}]`), ...content])
+      } else if (last?.role === 'toolResult') {
+        // A computer that starts closes off what was left open, though another one may still be at it. No provider takes
+        // two results of a call, nor a picture in one that failed.
+        last.content.push(...content.filter(saysSomething))
+        last.isError &&= message.isError
+      } else addResult(sent, { ...message, toolCallId, content }, [...calls.values()])
     }
   }
   return sent.map(message => (message.role === 'user' ? withPlainText(message) : message))

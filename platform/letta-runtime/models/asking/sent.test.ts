@@ -31,11 +31,10 @@ test.each([true, false])('calls have names that are taken, and results their ord
 
 test('a call has one result, also when another computer closed it off before it had ended', () => {
   const calls = answered('calls', [call('a'), call('b')])
-  const closed = [result('a', 'Closed.'), result('b', 'Closed.')]
-  expect(sent(true, calls, ...closed, result('a', 'A'), result('b', 'B')).slice(2)).toMatchObject([
-    { toolCallId: 'a', content: [text('Closed.')] },
-    { toolCallId: 'b', content: [text('Closed.')] },
-    { role: 'user', content: '[Result of Read]\nA\n[Result of Read]\nB' },
+  const results = [result('a', 'A'), result('a', 'Closed.'), result('b', 'Closed.'), result('b', 'B')]
+  expect(sent(true, calls, ...results).slice(2)).toMatchObject([
+    { toolCallId: 'a', content: [text('A'), text('Closed.')] },
+    { toolCallId: 'b', content: [text('Closed.'), text('B')] },
   ])
 })
 
