@@ -59,59 +59,84 @@ interface NoteWrite {
 
 export async function writeNote(vault: string, note: NoteWrite, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { path, content, mode, piece } = note
+  const changes = mode === 'append' || mode === 'replace'
   // Many a model names the line below which it would add something.
   if (piece && mode !== 'replace')
     throw new Error(
       'Nothing was written: old_string goes only with the mode "replace". To add below a line, replace that line by itself and the new text.',
     )
   const { full, found } = await locate(vault, path)
-  if (['append', 'replace'].includes(mode) && !piece && content.trim() === '')
+  if (changes && !piece && content.trim() === '')
     throw new Error('Nothing was written: "content" is empty. To clear a note, replace it by its heading.')
-  const taken = `A note called ${path} already exists. Append to it or choose another name.`
-  if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
-  // Else what was meant for the "Home/Shopping list" begins a second one.
-  const others = found ? '' : await askInThread({ vault, missing: path })
-  if (!found && mode === 'replace') throw new Error(`There's no note called ${path} to replace.${others}`)
-  if (others && mode === 'append')
-    throw new Error(`There's no note called ${path} to add to.${others} If a new one is wanted, create it.`)
-  await mkdir(dirname(full), { recursive: true })
-  if (!(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
-
   const shown = partsBelow(vault, full)!.join('/')
-  if (!found && (await created(full, content))) {
-    seen.saw(full, content, call)
-    return `Created ${shown}.${others}`
+  if (!found) {
+    // Else what was meant for the "Home/Shopping list" begins a second one.
+    const others = await askInThread({ vault, missing: path })
+    if (mode === 'replace') throw new Error(`There's no note called ${path} to replace.${others}`)
+    if (others && mode === 'append')
+      throw new Error(`There's no note called ${path} to add to.${others} If a new one is wanted, create it.`)
+    await mkdir(dirname(full), { recursive: true })
+    if (!(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
+    if (await created(full, content)) {
+      seen.saw(full, content, call)
+      return `Created ${shown}.${others}`
+    }
   }
-  if (mode !== 'append' && mode !== 'replace') throw new Error(taken)
+  if (!changes) throw new Error(`A note called ${path} already exists. Append to it or choose another name.`)
+  const change = mode === 'append' ? appendTo : piece ? replacePiece : replaceNote
+  return await change({ ...note, full, shown }, seen, call)
+}
+
+interface NoteChange extends NoteWrite {
+  full: string
+  shown: string
+}
+
+async function bytesToChange({ full, path }: NoteChange): Promise<Buffer> {
   // A rename wouldn't ask whether the note may be written.
   await access(full, constants.W_OK)
-  const before = await startOf(full)
-  if (textEncoding(before, before.length <= MAX_NOTE_BYTES)?.name !== 'utf-8')
+  const bytes = await startOf(full)
+  if (textEncoding(bytes, bytes.length <= MAX_NOTE_BYTES)?.name !== 'utf-8')
     throw new Error(`Nothing was written: ${path} isn't saved as UTF-8, and would be spoilt.`)
-  if (mode === 'append') {
-    refuseDoubled(content, before.toString())
-    const added = await append(full, content)
-    seen.changed(full, before.toString(), before + added, call)
-    return `Added to ${shown}.`
-  }
-  const text = wholeText(before)
-  if (piece) {
-    if (piece.includes('\n')) refuseLeftOut(content, piece)
-    const changed = await withReplaced(text, piece, content)
-    writeFileAtomically(full, changed, { mode: found!.mode })
-    seen.changed(full, text, changed, call)
-    return `Replaced it in ${shown}.`
-  }
+  return bytes
+}
+
+async function appendTo(note: NoteChange, seen: SeenNotes, call: ToolCall): Promise<string> {
+  const { full, content, shown } = note
+  const before = (await bytesToChange(note)).toString()
+  refuseDoubled(content, before)
+  const added = await append(full, content)
+  seen.changed(full, before, before + added, call)
+  return `Added to ${shown}.`
+}
+
+async function replacePiece(note: NoteChange, seen: SeenNotes, call: ToolCall): Promise<string> {
+  const { full, content, piece, shown } = note
+  const text = wholeText(await bytesToChange(note))
+  if (piece.includes('\n')) refuseLeftOut(content, piece)
+  const changed = await withReplaced(text, piece, content)
+  await overwrite(full, changed)
+  seen.changed(full, text, changed, call)
+  return `Replaced it in ${shown}.`
+}
+
+async function replaceNote(note: NoteChange, seen: SeenNotes, call: ToolCall): Promise<string> {
+  const { full, path, content, shown } = note
+  const text = wholeText(await bytesToChange(note))
   if (!seen.knows(full, text, call))
     throw new Error(
       `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Replace only the piece that changes, with old_string; or read the note first, replace it in the answer after that, and keep what the user has written there.`,
     )
   refuseLeftOut(content, text)
   const properties = splitFront(content) ? '' : propertiesOf(text)
-  writeFileAtomically(full, properties + content, { mode: found!.mode })
-  seen.saw(full, properties + content, call)
-  return `Replaced ${shown}.${properties && ' Its properties stayed.'}${toldShorter(properties + content, text)}`
+  const changed = properties + content
+  await overwrite(full, changed)
+  seen.saw(full, changed, call)
+  return `Replaced ${shown}.${properties && ' Its properties stayed.'}${toldShorter(changed, text)}`
 }
+
+const overwrite = async (full: string, text: string) =>
+  writeFileAtomically(full, text, { mode: (await lstat(full)).mode })
 
 /** A note's tags and aliases stand above its text, and many a model leaves them out when it writes that anew. */
 function propertiesOf(text: string): string {
