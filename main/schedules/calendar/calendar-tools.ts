@@ -1,5 +1,12 @@
 // What a companion can do with a calendar that the person has shared with it.
-import { localDate, localMidnight, localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
+import {
+  bounds,
+  localDate,
+  localMidnight,
+  localZone,
+  parseDateTime,
+  validCalendarDate,
+} from '../../../bridge/calendar-time.ts'
 import type { CalendarEvent, CalendarEventInput, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
@@ -75,7 +82,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
 
   function add(args: Args): string {
     const event = calendar.saveEvent({ title: '', start: '', ...givenFields(args) }, agentId)
-    return `Added "${event.title}" (id ${event.id}, revision ${event.revision}).${otherHour(args, event)}`
+    return `Added "${event.title}" (id ${event.id}, revision ${event.revision}).${toldDay(event, clock.now())}`
   }
 
   function update(args: Args): string {
@@ -100,7 +107,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     }
     const event = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
     const notesStay = stored.notes && args.notes !== undefined ? NOTES_STAY : ''
-    const told = `${otherHour(args, event)}${whatIsGone(stored, event)}${notesStay}`
+    const moved = timesOf(event) === timesOf(stored) ? '' : toldDay(event, clock.now())
+    const told = `${moved}${whatIsGone(stored, event)}${notesStay}`
     return `Updated "${event.title}" (now revision ${event.revision}).${told}`
   }
 
@@ -271,11 +279,14 @@ function atHourOf(time: string, date: string): number {
   return new Date(parseDateTime(time)).setFullYear(year, month - 1, day)
 }
 
-/** Many a model writes "Z" behind the hour that the person has said, and would tell them that one. */
-function otherHour({ start }: Args, event: CalendarEvent): string {
-  const given = /T\d\d:\d\d/.exec(asText(start).replace(' ', 'T'))?.[0]
-  const begins = toldTimes(event).start
-  return !given || event.allDay || begins.includes(given) ? '' : ` On the person's clock it begins at ${begins}.`
+/**
+ * Many a model takes the wrong weekday for a date, or last year for this one, or writes "Z" behind the hour that the person
+ * has said. It would tell them what it meant.
+ */
+function toldDay(event: CalendarEvent, now: number): string {
+  const { from, to } = bounds(event.start, event.end, event.allDay)!
+  const weekday = new Date(from).toLocaleDateString('en', { weekday: 'long' })
+  return ` On the person's clock that is ${weekday}, ${timesOf(event)}.${to <= now ? ' That has passed already.' : ''}`
 }
 
 /** What a model fills in where it means to change nothing may empty a field. */
@@ -292,13 +303,18 @@ function whatIsGone(before: CalendarEvent, { end, location, reminderMinutes }: C
 const iso = (moment: number) => new Date(moment).toISOString()
 
 function describe(occurrence: CalendarOccurrence): string {
-  const { id, revision, readOnly, sourceName, title, allDay, location, reminderMinutes } = occurrence
-  const { start, end } = toldTimes(occurrence)
+  const { id, revision, readOnly, sourceName, title, location, reminderMinutes } = occurrence
   const tag = readOnly ? `from ${sourceName}, read-only` : `id ${id}, revision ${revision}`
-  const when = allDay
-    ? `${start}${end ? ` to ${end} (end exclusive)` : ''} (all day)`
-    : `${start}${end ? ` – ${end}` : ''}`
   const reminder = typeof reminderMinutes === 'number' && `reminder ${reminderMinutes} min before`
   // A line break in a stranger's title would read as a further event.
-  return `- [${tag}] ${[title, when, location, reminder].filter(Boolean).join(' · ')}`.replace(/[\s\u0085]+/g, ' ')
+  return `- [${tag}] ${[title, timesOf(occurrence), location, reminder].filter(Boolean).join(' · ')}`.replace(
+    /[\s\u0085]+/g,
+    ' ',
+  )
+}
+
+function timesOf(event: Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>): string {
+  const { start, end } = toldTimes(event)
+  if (event.allDay) return `${start}${end ? ` to ${end} (end exclusive)` : ''} (all day)`
+  return `${start}${end ? ` – ${end}` : ''}`
 }

@@ -193,7 +193,7 @@ test('what a companion plans on the person’s clock keeps its moment when the c
   expect(bounds(start, end, false)).toEqual({ from, to })
 })
 
-test('a companion hears when an event begins at another hour than it wrote, and what it has emptied', async () => {
+test('a companion hears on which day an event is, and what it has emptied', async () => {
   const { call, add } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T10:00', {
     end: '2026-10-15T11:00',
@@ -202,11 +202,14 @@ test('a companion hears when an event begins at another hour than it wrote, and 
   })
   const move = (revision: number, args: object) => call('update', { id, revision, ...args })
   expect(await move(1, { start: '2026-10-16 15:00:00Z' })).toBe(
-    `Updated "Dentist" (now revision 2). On the person's clock it begins at 2026-10-16T17:00+02:00.`,
+    `Updated "Dentist" (now revision 2). On the person's clock that is Friday, 2026-10-16T17:00+02:00 – 2026-10-16T18:00+02:00.`,
   )
-  for (const start of ['2026-10-16T15:00', '2026-10-16T15:00:00+0200', '2026-10-17'])
-    expect(await call('add', { title: 'Tea', start })).toMatch(/revision 1\)\.$/)
-  expect(await move(2, { start: '2026-10-16T15:00', location: '', reminder_minutes: 0 })).toBe(
+  for (const [start, told] of [
+    ['2026-10-17', 'Saturday, 2026-10-17 (all day).'],
+    ['2025-10-17T15:00', 'Friday, 2025-10-17T15:00+02:00. That has passed already.'],
+  ])
+    expect(await call('add', { title: 'Tea', start })).toContain(`revision 1). On the person's clock that is ${told}`)
+  expect(await move(2, { start: '2026-10-16T17:00', location: '', reminder_minutes: 0 })).toBe(
     'Updated "Dentist" (now revision 3). It has no location and no reminder beforehand any more.',
   )
   expect(await move(3, { title: 'Doctor', reminder_minutes: null })).toBe(
