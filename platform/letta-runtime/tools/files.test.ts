@@ -210,8 +210,10 @@ test('only what the model has before it counts as read', async () => {
   await expect(runBeside('Write', write)).rejects.toThrow(refused)
   await runBeside('Edit', { file_path: path, old_string: 'an', new_string: 'one' })
   await expect(runBeside('Write', write)).rejects.toThrow(refused)
+  await run('Edit', { file_path: path, old_string: 'hour', new_string: 'evening' })
+  // It would undo what the call beside it has changed.
+  await expect(runBeside('Write', write)).rejects.toThrow(refused)
   await run('Write', write)
-  await runBeside('Write', write)
   forget()
   await expect(run('Write', write)).rejects.toThrow(refused)
   await run('Edit', { file_path: path, old_string: 'mine', new_string: 'yours' })

@@ -26,7 +26,8 @@ const contextOf = (memory: Memory) =>
     signal: new AbortController().signal,
     commitPrefix: '',
     secrets,
-    seen: new SeenFiles(),
+    // What a call has seen is known to the next one.
+    seen: Object.assign(new SeenFiles(), { calls: ['call'] }),
     window: 128_000,
     callId: 'call',
     isOnlyInPrompt: async () => false,
@@ -275,8 +276,8 @@ test('a note is written anew or deleted only by who knows what others have added
   const startChat = () => {
     const context = contextOf(memory)
     const calls: string[] = []
-    return async (name: string, input: Input) => {
-      context.seen.asksWith(calls.flatMap(told))
+    return async (name: string, input: Input, isBeside = false) => {
+      if (!isBeside) context.seen.asksWith(calls.flatMap(told))
       const callId = `call-${calls.length}`
       calls.push(callId)
       return await memoryTools.find(tool => tool.name === name)!.run({ path: 'ana', ...input }, { ...context, callId })
@@ -294,6 +295,10 @@ test('a note is written anew or deleted only by who knows what others have added
   await one('memory_replace', { old_string: 'rows', new_string: 'dives' })
   await one('memory_rethink', { content })
   expect(await memory.read('ana.md')).toBe(content)
+  await one('memory_insert', { text: 'She dives.' })
+  await one('memory_insert', { text: 'She sings.' }, true)
+  await expect(one('memory_rethink', { content }, true)).rejects.toThrow('the whole of it before you')
+  await one('memory_rethink', { content })
   await other('memory_insert', { text: 'She has moved.' })
   await expect(one('memory_rethink', { delete: true })).rejects.toThrow('has changed since you saw it')
   await one('Memory', {})

@@ -264,7 +264,7 @@ const rewrite: Tool = {
         throw new Error(
           `${await missing(file, context)} Somebody has deleted or renamed it since you saw it, and nothing was written. If a new one is wanted, make it with memory_insert.`,
         )
-      if (old?.trim() && !(await knowsNote(file, old, context)))
+      if (old?.trim() && [null, 'soon'].includes(await knowsNote(file, old, context)))
         throw new Error(
           `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
         )

@@ -10,8 +10,6 @@ interface SeenPart {
   end: number
   /** The calls that it is known by. */
   calls: string[]
-  /** What was read comes before the model only with the next question. */
-  isKnown: boolean
 }
 
 interface Seen {
@@ -44,13 +42,12 @@ export class SeenFiles {
     const digest = bytes && mark.size < LARGE ? digestOf(bytes) : undefined
     const before = this.files.get(path)
     const isSame = before && isSameText(before, mark, digest)
-    const part = { start, end, calls: [callId], isKnown: false }
+    const part = { start, end, calls: [callId] }
     this.keep(path, { mark, digest, parts: isSame ? [...before.parts, part] : [part] })
   }
 
-  /** The model knows what it has written itself. */
   wrote(path: string, mark: FileMark, pieces: Uint8Array[], callId: string): void {
-    const parts = [{ start: 0, end: Infinity, calls: [callId], isKnown: true }]
+    const parts = [{ start: 0, end: Infinity, calls: [callId] }]
     this.keep(path, { mark, digest: digestOfPieces(mark, pieces), parts })
   }
 
@@ -58,12 +55,9 @@ export class SeenFiles {
   edited(path: string, mark: FileMark, pieces: Uint8Array[], callId: string): void {
     const before = this.files.get(path)
     if (!before) return
-    const known = before.parts.filter(({ isKnown }) => isKnown)
-    const isKnown = isWhole(known)
-    const parts = isKnown ? known : before.parts
-    const calls = [...new Set([...parts.flatMap(part => part.calls), callId])]
-    const whole = { start: 0, end: Infinity, calls, isKnown }
-    this.keep(path, { mark, digest: digestOfPieces(mark, pieces), parts: isWhole(parts) ? [whole] : [] })
+    const calls = [...new Set([...before.parts.flatMap(part => part.calls), callId])]
+    const parts = isWhole(before.parts) ? [{ start: 0, end: Infinity, calls }] : []
+    this.keep(path, { mark, digest: digestOfPieces(mark, pieces), parts })
   }
 
   /** `messages`: those that the model is asked with, and that it gets to their ends. What it doesn't get it forgets. */
@@ -76,7 +70,6 @@ export class SeenFiles {
     const whole = new Set(this.calls)
     for (const seen of this.files.values()) {
       seen.parts = seen.parts.filter(({ calls }) => calls.every(id => whole.has(id)))
-      for (const part of seen.parts) part.isKnown = true
     }
   }
 
@@ -90,11 +83,16 @@ export class SeenFiles {
     this.deleted.add(path)
   }
 
-  state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'in part' | 'unknown' | 'changed' {
+  /**
+   * "soon": what the model's last answer reads or writes comes before it with the next question. Calls in one answer don't
+   * build on each other, and a whole text would undo what the one beside it has changed.
+   */
+  state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'soon' | 'in part' | 'unknown' | 'changed' {
     const seen = this.files.get(path)
     if (!seen) return 'unknown'
     if (!isSameText(seen, mark, seen.digest && digestOf(bytes))) return 'changed'
-    return isWhole(seen.parts.filter(({ isKnown }) => isKnown)) ? 'known' : 'in part'
+    if (!isWhole(seen.parts)) return 'in part'
+    return isWhole(seen.parts.filter(({ calls }) => calls.every(id => this.calls.includes(id)))) ? 'known' : 'soon'
   }
 
   private keep(path: string, seen: Seen): void {

@@ -19,12 +19,17 @@ export async function sawNote(
   if (mark) context.seen.read(path, mark, Buffer.from(text), part, context.callId)
 }
 
-/** How the model knows the whole note as it is now. */
-export async function knowsNote(file: string, text: string, context: ToolContext): Promise<'prompt' | 'calls' | null> {
+/** How the model knows the whole note as it is now; "soon" when only its next answer will. */
+export async function knowsNote(
+  file: string,
+  text: string,
+  context: ToolContext,
+): Promise<'prompt' | 'known' | 'soon' | null> {
   if (await context.isOnlyInPrompt(file, text)) return 'prompt'
   const path = placeOf(file, context)
   const mark = await markOfFile(path)
-  return mark && context.seen.state(path, mark, Buffer.from(text)) === 'known' ? 'calls' : null
+  const state = mark && context.seen.state(path, mark, Buffer.from(text))
+  return state === 'known' || state === 'soon' ? state : null
 }
 
 /** Whether the note has changed since the model last had anything of it before it. */
@@ -58,6 +63,6 @@ export async function changedNote(
   const mark = await markOfFile(path)
   // What another computer has added meanwhile, nobody has seen here.
   if (!mark || !known || Number(mark.size) !== Buffer.byteLength(text)) return
-  const change = known === 'calls' ? 'edited' : 'wrote'
+  const change = known === 'known' || known === 'soon' ? 'edited' : 'wrote'
   context.seen[change](path, mark, [Buffer.from(text)], context.callId)
 }
