@@ -76,7 +76,11 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     // Whoever asks up to a date means its evening too.
     const to = validCalendarDate(until) ? localMidnight(until, 1) : until ? parseDateTime(until) : from + LISTED_MS
     if (Number.isNaN(from) || Number.isNaN(to)) throw new Error('Use dates like 2026-10-14 or 2026-10-14T09:00.')
-    const lines = calendar.listOccurrences(from, to).slice(0, MAX_LINES).map(describe)
+    const found = calendar.listOccurrences(from, to)
+    const lines = found.slice(0, MAX_LINES).map(describe)
+    const next = found[MAX_LINES]
+    // Else a companion says that nothing is planned there.
+    if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${toldTimes(next).start} on.)`)
     return lines.join('\n') || 'Nothing in the calendar for that time.'
   }
 

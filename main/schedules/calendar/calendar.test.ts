@@ -283,6 +283,9 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   expect(await call('delete', { id })).toBe('Deleted "Trip".')
   expect(await call('delete', { id })).toBe("Failed: That event isn't in the Tallowmere calendar.")
 
+  file.save({ subscriptions: [{ id: 'work', snapshot: Array(202).fill(forged) } as never] })
+  expect((await call('list')).split('\n').slice(200)).toEqual(['(2 more follow, from 2026-10-15T10:00+02:00 on.)'])
+
   calendar.setCalendarAccess('wren', false)
   expect(await call('list')).toBe("Failed: The user hasn't allowed you to use their calendar.")
 })

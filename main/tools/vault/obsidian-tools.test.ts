@@ -57,6 +57,10 @@ test('notes are found by all words in their name or text, and by their time', as
   liveIn('Asia/Tokyo')
   fs.utimesSync(join(vault, 'A day.md'), 0, new Date('2100-01-02T23:04:05Z'))
   expect(await use('recent')).toMatch(/^- A day\.md \(changed 2100-01-03T08:04\+09:00\)(\n.*){3}$/)
+  for (let day = 1; day <= 17; day++) fs.writeFileSync(join(vault, `${day}.md`), 'Rain')
+  expect(await use('search', { query: 'rain' })).toMatch(
+    /^(- .*\n {2}.*\n){15}\(And 2 more\. Further words find fewer\.\)$/,
+  )
   fs.rmSync(vault, { recursive: true })
   expect(await use('recent')).toMatch(/^!The Obsidian vault folder isn't set or can't be found\./)
 })

@@ -66,7 +66,9 @@ export function searchVault(vault: string, query: string): string {
     const around = found < 0 ? '' : partAt(text, placeInText(text, found))
     matches.push({ path, score: scores.reduce((sum, score) => sum + score), around })
   }
-  if (matches.length > 0) return listed(matches)
+  // Else a companion takes these for all of them.
+  const more = matches.length > LISTED ? `\n(And ${matches.length - LISTED} more. Further words find fewer.)` : ''
+  if (matches.length > 0) return listed(matches) + more
   const closest = closestNotes(vault, query)
   return `No notes match "${query}".${closest.length > 0 ? ` These have some of it:\n${listed(closest)}` : ''}`
 }
