@@ -34,6 +34,15 @@ test('a channel and a thread each get a chat, and a thread listens as its parent
   for (const channel of [plans, thread]) bot.write(ana, bot.mention + say('muted'), { channel })
   bot.write(ana, say('x'.repeat(2001)), { channel: cats })
   await soon(() => bot.sent.slice(2).map(({ text }) => text.length)).toEqual([2000, 1])
+
+  // Discord reads what stands outside a block of code as Markdown: "__init__" would lose its signs.
+  const code = Array.from({ length: 120 }, (_, line) => `    def __init__(self, *args): # ${line}`).join('\n')
+  bot.write(ana, say(`Here:\n\`\`\`py\n${code}\n\`\`\`\nThat is all.`), { channel: cats })
+  await soon(() => bot.sent.at(-1)!.text).toMatch(/```\nThat is all\.$/)
+  const pieces = bot.sent
+    .slice(4)
+    .map(({ text }) => /^(?:Here:\n)?```py\n([^`]+)\n```(?:\nThat is all\.)?$/.exec(text)?.[1])
+  expect(pieces.join('\n')).toBe(code)
 })
 
 test('in a busy channel one answer goes to all that was said meanwhile, and each question has its own', async () => {

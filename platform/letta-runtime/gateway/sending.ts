@@ -81,7 +81,7 @@ async function planOf(platform: Platform, place: Destination, input: Json, signa
   }
   const rest = { ...to, answers: undefined }
   const texts = (first: Receiver) =>
-    piecesOf(message, platform.limits.text).map(
+    piecesOf(message, platform.limits.text, platform.showsMarkdown).map(
       (piece, index) => () => platform.sendText(index === 0 ? first : rest, piece),
     )
   switch (given(input.action).toLowerCase() || 'send') {
@@ -123,15 +123,28 @@ async function contentOf(path: string, largest: number): Promise<Buffer> {
   return readFile(path)
 }
 
-/** Cut between paragraphs, else lines, else words, and never through a character. */
-function piecesOf(text: string, longest: number): string[] {
+const FENCE = '```'
+
+/**
+ * Cut between paragraphs, else lines, else words, and never through a character. Where Markdown is shown, a block of code
+ * is closed at a cut and goes on in the next piece as one: its signs would vanish as formatting.
+ */
+function piecesOf(text: string, longest: number, showsMarkdown: boolean): string[] {
+  const hasCode = showsMarkdown && text.includes(FENCE)
+  const room = hasCode ? longest - FENCE.length - 1 : longest
   const pieces: string[] = []
   let rest = text
   while (rest.length > longest) {
-    const gap = ['\n\n', '\n', ' '].map(gap => rest.lastIndexOf(gap, longest)).find(at => at > longest / 2)
-    const end = gap ?? (/[\uD800-\uDBFF]/.test(rest[longest - 1]!) ? longest - 1 : longest)
-    pieces.push(rest.slice(0, end))
+    const gap = ['\n\n', '\n', ' '].map(gap => rest.lastIndexOf(gap, room)).find(at => at > room / 2)
+    const end = gap ?? (/[\uD800-\uDBFF]/.test(rest[room - 1]!) ? room - 1 : room)
+    const piece = rest.slice(0, end)
     rest = rest.slice(end).replace(/^(\n+| )/, '')
+    const parts = piece.split(FENCE)
+    const isCut = hasCode && parts.length % 2 === 0
+    pieces.push(isCut ? `${piece}\n${FENCE}` : piece)
+    if (!isCut) continue
+    const [language] = /^[\w+#-]{0,20}(?=\n)/.exec(parts.at(-1)!) ?? ['']
+    rest = rest.startsWith(FENCE) ? rest.slice(FENCE.length).trimStart() : `${FENCE}${language}\n${rest}`
   }
   return [...pieces, rest].filter(piece => piece.trim() !== '')
 }

@@ -63,6 +63,7 @@ const laterOf = (one: string, other: string) => (BigInt(one) > BigInt(other) ? o
 
 export class Discord implements Platform {
   readonly limits = { text: 2000, caption: 2000, upload: 100 * 1024 * 1024 }
+  readonly showsMarkdown = true
   makerId: string | undefined
   ownName: string | undefined
   readonly #host: Host

@@ -109,6 +109,7 @@ export interface Host {
 
 export interface Platform {
   readonly limits: { text: number; caption: number; upload: number }
+  readonly showsMarkdown: boolean
   /** Who made the bot, where the platform tells; known once it has started. */
   readonly makerId?: string | undefined
   /** What the bot is called there; known once it has started. */

@@ -65,6 +65,7 @@ type Signal = Parameters<Api['getMe']>[0]
 
 export class Telegram implements Platform {
   readonly limits = { text: 4096, caption: 1024, upload: 50 * 1024 * 1024 }
+  readonly showsMarkdown = false
   readonly #host: Host
   readonly #root: string
   readonly #api: Api
