@@ -49,7 +49,7 @@ export function BackupSettings() {
       </Lead>
       <Lead>
         Backups hold your companions, not the images that they saved in your Pictures folder, your calendar, connectors,
-        model providers or Tallowmere's settings.
+        skills for all agents, model providers or Tallowmere's settings.
       </Lead>
       {/* What is done with here gives the keyboard to the folder, not to a companion far below. */}
       <div className="contents">

@@ -98,7 +98,9 @@ test('a copy that its companion has left behind says how to get a newer one, at 
     getRecoveryHandover: () => ({ ...blocked, state: 'rolled-back', direction: 'rollback' }),
   })
   await press('Preview guarded handover')
-  expect(shown()).toMatch(/Source changed\. The companion was used.*back it up again/)
+  expect(shown()).toMatch(
+    /Source changed\. The companion was used.*back it up again.*older state instead, choose “Preview manual-only/,
+  )
   replies.previewRecoveryHandover = () => Promise.reject(new Refusal('New data', { reason: 'copy-was-used' }))
   await press('Preview guarded handover')
   expect(shown()).toMatch(/New data\. The copy was used.*restore the backup once more/)
