@@ -1,26 +1,24 @@
 import type { Live } from '../../live/live.ts'
-import type { LettaProgram } from '../../runtime/letta-program.ts'
+import { withoutGitRedirects } from '../../runtime/child-environment.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { userDataPath } from '../../system/user-data.ts'
 import { historyCloudAccess } from './cloud/cloud-access.ts'
 import { HistoryImports } from './history-imports.ts'
-import { importGitEnv } from './local/import-git-env.ts'
 
 interface Needs {
   live: Live
-  program: LettaProgram
   lettaSignIn: LettaSignIn
   localMemoryDir(agentId: string): string | null
 }
 
-export function createHistoryImport({ live, program, lettaSignIn, localMemoryDir }: Needs) {
+export function createHistoryImport({ live, lettaSignIn, localMemoryDir }: Needs) {
   const { settings, clock, emit } = live
   const historyImports = new HistoryImports({
     clock,
     emit,
     localMemoryDir,
     isAtWork: agentId => live.running.isAtWork(agentId),
-    gitEnv: () => importGitEnv(program.resolveRuntimeHome().home),
+    gitEnv: () => withoutGitRedirects(),
     cloudAccess: signal => historyCloudAccess({ settings, lettaSignIn, clock }, signal),
     checkpointFolder: userDataPath('history-import-progress'),
   })

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import { claudeConversation, MAY_3, chatGptConversation as talk } from '../fixture/exports.ts'
@@ -24,12 +24,18 @@ function inMemory(files: Record<string, string | Buffer> = { 'MEMORY.md': '# Min
   git('add', '-A')
   git('-c', 'user.name=Wren', '-c', 'user.email=wren@localhost', 'commit', '-qm', 'First')
   const isAtWork = vi.fn(async () => false)
+  const gitEnv = () => ({ PATH: [join(folder, '.git/played'), env.PATH].join(delimiter) })
   return {
-    ...importsFixture('agent-1', { localMemoryDir: () => folder, isAtWork }),
+    ...importsFixture('agent-1', { localMemoryDir: () => folder, isAtWork, gitEnv }),
     ...{ folder, git, write, isAtWork },
     read: (path: string) => readFileSync(join(folder, path), 'utf8'),
     has: (path: string) => existsSync(join(folder, path)),
-    beforeCommit: (script: string) => write('.git/hooks/pre-commit', `#!/bin/sh\n${script}\n`),
+    /** The import's git does this first when it is to commit. */
+    beforeCommit: (script: string) =>
+      write(
+        '.git/played/git',
+        `#!/bin/sh\nPATH='${env.PATH}'\ncase " $* " in *' commit '*)\n${script}\nesac\nexec git "$@"\n`,
+      ),
   }
 }
 
@@ -161,6 +167,12 @@ test('a refused commit is undone, and what the companion wrote meanwhile stays',
   beforeCommit('')
   expect(await bring(changed)).toMatchObject({ conversations: 2 })
   expect(git('status', '--porcelain')).toBe('')
+})
+
+test('a hook for all of somebody’s repositories doesn’t bar an import', async () => {
+  const { bring, write } = inMemory()
+  write('.git/hooks/pre-commit', '#!/bin/sh\nexit 1\n')
+  expect(await bring([BEES])).toMatchObject({ conversations: 1 })
 })
 
 test('an import waits for a companion that is just saving a note', async () => {

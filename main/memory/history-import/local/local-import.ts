@@ -44,9 +44,11 @@ export interface LocalPlan extends LocalTarget {
 /**
  * Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. And like there, what is
  * committed is on the disk, since a power cut would break the whole repository otherwise. The runtime packs the files with
- * the next note: a git that does so now would still be at it after the quit.
+ * the next note: a git that does so now would still be at it after the quit. Nor do hooks run: many people have some for all
+ * their repositories, and one that looks for keys in code would refuse years of conversations.
  */
 const SETTINGS = [
+  'core.hooksPath=/dev/null',
   'core.autocrlf=false',
   'core.fsync=added,reference',
   'core.fsyncMethod=batch',
