@@ -312,7 +312,10 @@ test('a note is written anew or deleted only by who knows what others have added
   await expect(one('memory_rethink', { path: 'people/MEMORY.md', delete: 'true' })).rejects.toThrow(
     /still there.*\n\nNothing was changed\.$/,
   )
-  expect(await one('Memory', { path: 'leo' })).toBe('There is no file leo.md in the memory. There is people/leo.md.')
+  const elsewhere = 'There is no file leo.md in the memory. There is people/leo.md.'
+  expect(await one('Memory', { path: 'leo' })).toBe(elsewhere)
+  await expect(one('memory_replace', { path: 'leo', old_string: 'food', new_string: 'tea' })).rejects.toThrow(elsewhere)
+  expect(await one('memory_insert', { path: 'leo', text: 'He swims.' })).toBe('Saved leo.md. There is people/leo.md.')
   // On many disks this is the same file.
   await one('memory_insert', { path: 'People/Leo', text: 'He sails.' })
   expect(await memory.read('people/leo.md')).toContain('He sails.')

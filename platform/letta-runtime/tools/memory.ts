@@ -55,13 +55,15 @@ export const look: Tool = {
   },
 }
 
-/** A note is easily taken for missing when its folder was left out. */
-async function missing(file: string, { memory }: ToolContext): Promise<string> {
+const missing = async (file: string, context: ToolContext) => noSuchFile(file) + (await namesakes(file, context))
+
+/** A note is easily taken for missing, or begun a second time, when its folder was left out. */
+async function namesakes(file: string, { memory }: ToolContext): Promise<string> {
   const name = (path: string) => basename(path).toLowerCase()
-  const isNamesake = ({ relative_path: path }: NoteFile) => name(path) === name(file) && !isIndex(path)
+  const isNamesake = ({ relative_path: path }: NoteFile) => path !== file && name(path) === name(file) && !isIndex(path)
   const others = await memory.notes(files => files.filter(isNamesake).slice(0, 5))
   const places = others.map(({ relative_path }) => relative_path).join(', ')
-  return places ? `${noSuchFile(file)} There is ${places}.` : noSuchFile(file)
+  return places && ` There is ${places}.`
 }
 
 const PAGE = 50_000
@@ -224,7 +226,8 @@ const replace: Tool = {
   besides: ['reason'],
   async run(input, context) {
     const file = fileIn(input, context)
-    const old = await context.memory.read(file)
+    const old = await existing(file, context)
+    if (old === null) throw new Error(await missing(file, context))
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
     if (piece.includes('\n')) refuseLeftOut(given, piece)
     const secrets = await context.secrets()
@@ -386,7 +389,7 @@ async function save(
     throw unchanged(error)
   }
   await changedNote(file, content, knowledge, context)
-  return `Saved ${file}.${before === null ? '' : givenDescription(file, content)}`
+  return `Saved ${file}.${before === null ? await namesakes(file, context) : givenDescription(file, content)}`
 }
 
 /** What lies in an attached repository alone is only read. */
