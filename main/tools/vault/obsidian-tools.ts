@@ -78,7 +78,7 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
             enum: ['create', 'append', 'replace'],
           },
           old_string: text(
-            'To replace only a piece of the note, such as one line: that piece as it stands. An empty content takes it out.',
+            'To replace only a piece of the note, such as one line: that piece as it stands. The content takes its place; an empty one takes it out.',
           ),
         },
         required: ['path', 'content', 'mode'],

@@ -39,7 +39,7 @@ test('letters that a model has spoilt are those that were meant', () => {
   })
 })
 
-test('nobody is asked about a note without its text', () => {
+test('nobody is asked about a note without its text, or with it in the wrong place', () => {
   const parameters = {
     properties: { content: { type: 'string' }, old_string: { type: 'string' } },
     required: ['content'],
@@ -47,6 +47,9 @@ test('nobody is asked about a note without its text', () => {
   }
   const write = { name: 'obsidian_write', kind: 'client', leaves: 'text', parameters } as unknown as Tool
   expect(() => knownInput(write, { old_string: 'tea', new_string: 'mate' })).toThrow(
-    'The argument “content” is missing. There is none named “new_string”.',
+    'The argument “content” is missing. There is no argument “new_string”.',
+  )
+  expect(() => knownInput(write, { old_string: 'tea', new_string: 'mate', content: '' })).toThrow(
+    /^There is no argument “new_string”. obsidian_write takes “content”/,
   )
 })

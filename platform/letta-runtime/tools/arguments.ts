@@ -80,9 +80,11 @@ export function knownInput({ name, kind, leaves, parameters }: Tool, written: In
   const unknown = names.filter(argument => !Object.hasOwn(properties, argument))
   const missing = required.filter(argument => given[argument] === undefined || given[argument] === null)
   const takes = `${name} takes ${listed(Object.keys(properties))}.`
-  if (missing.length > 0 && (kind !== 'client' || leaves === 'text')) {
-    const instead = unknown.length > 0 ? ` There is none named ${listed(unknown)}.` : ''
-    throw new Error(`The argument ${listed(missing)} is missing.${instead} ${takes}`)
+  // What is left out of a note's change may be the new text itself: an empty one beside it would take out the old.
+  if (leaves === 'text' ? missing.length + unknown.length > 0 : missing.length > 0 && kind !== 'client') {
+    const wanted = missing.length > 0 ? [`The argument ${listed(missing)} is missing.`] : []
+    const instead = unknown.length > 0 ? [`There is no argument ${listed(unknown)}.`] : []
+    throw new Error([...wanted, ...instead, takes].join(' '))
   }
   for (const argument of ['file_path', 'path', 'media']) {
     if (String(given[argument] ?? '').length > LONGEST_PATH) throw new Error(`No “${argument}” can be as long as that.`)

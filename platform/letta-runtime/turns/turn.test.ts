@@ -132,7 +132,7 @@ test('the calls of one answer run in their order, each as it was asked for', asy
   ]
   const said = textOf(await client.say(chat, script.join('\n')))
   expect(said).toMatch(
-    /^The argument “file_path” is missing\. There is none named “path”\. Write takes “file_path”, “con/,
+    /^The argument “file_path” is missing\. There is no argument “path”\. Write takes “file_path”, “con/,
   )
   expect(said).toMatch(/\n\(no output\)\n1\tone\n\(“path” was left out: Read takes “file_path”, /)
 
