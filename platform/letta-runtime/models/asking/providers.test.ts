@@ -429,6 +429,25 @@ test.each([
   expect(text.match(/(?<=base64,)\w+/g)).toEqual(['MUCHLARGER', 'LARGEASWELL'].slice(0, most))
 })
 
+test('of many large screenshots Claude sees the one that it is asked about', async () => {
+  const why =
+    'messages.0.content.1.image.source.base64.data: At least one of the image dimensions exceed max allowed size for many-image requests: 2000 pixels'
+  const { client, chatWith, chats } = await connected('anthropic', null, {
+    '/models': listOf('claude-sonnet-5-5'),
+    '/messages': ({ text }) =>
+      text.split('"type":"image"').length > 21 ? refusal(400, why) : messagesStream({ text: 'Ah.' }),
+  })
+  const chat = await chatWith('claude-sonnet-5-5')
+  const show = (...all: string[]) =>
+    client.say(
+      chat,
+      all.map(data => ({ ...PICTURE, source: { ...PICTURE.source, data } })),
+    )
+  await show(...Array.from({ length: 20 }, (_, index) => `SHOT${1000 + index}`))
+  await show('MUCHLARGER')
+  expect(chats().at(-1)!.text).toMatch(/SHOT1019.*MUCHLARGER/)
+})
+
 test.each([
   ['that names another number each time', 3, (id: number) => `Too many images (request id: ${id})`],
   ['by a server that takes none', 2, () => 'At most 0 image(s) may be provided in one prompt.'],

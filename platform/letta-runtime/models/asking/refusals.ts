@@ -30,6 +30,8 @@ const TOO_MANY_TOOLS =
   /\btools\W{1,5}(?:array too long.{0,60}maximum length|maximum number of items is) (\d+)|\bmaximum of (\d+) (?:tools|functions)/i
 /** The last number is what it takes. */
 const TOO_MANY_PICTURES = /too (?:many|much) (?:images|media)\b.{0,100}?(\d+)\D*$|at most (\d+) image|single image per/i
+/** Anthropic takes none above 2,000 pixels once there are more than 20, as with the screenshots of a few days. */
+const MANY_PICTURES = /many-image requests/i
 /** Of a tool's arguments: a pattern, a length or a kind that it doesn't know, or one that its template misses. */
 const BAD_TOOL =
   /schema|grammar|jinja template(?!.*call ids?)|function_declarations|\btools?\b\S{0,30}\b(?:function|parameters)/i
@@ -49,11 +51,9 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
   const mostTools = sent.hasTools && numberIn(said, TOO_MANY_TOOLS)
   if (mostTools && mostTools !== known.mostTools) return { mostTools }
   if (sent.hasTools && !known.plainTools && BAD_TOOL.test(said) && !BAD_CALL.test(body)) return { plainTools: true }
-  if (sent.hasPictures && TOO_MANY_PICTURES.test(said)) {
-    const mostPictures = numberIn(said, TOO_MANY_PICTURES) ?? 1
-    // A gateway may name a request's id last, which is another each time.
-    if (mostPictures < (known.mostPictures ?? Infinity)) return { mostPictures }
-  }
+  const mostPictures = mostPicturesIn(said)
+  // A gateway may name a request's id last, which is another each time.
+  if (sent.hasPictures && mostPictures < (known.mostPictures ?? Infinity)) return { mostPictures }
   if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
   // An address that stands in for OpenAI may have the older interface alone.
   const isNoSuchPath = [404, 405, 501].includes(status ?? 0) && !/model|item/i.test(said)
@@ -66,6 +66,11 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
   const text = said.replace(/think value|support thinking/, 'support reasoning_effort')
   const named = NO_SUCH_FIELD.test(text) ? sent.fields.filter(field => new RegExp(`\\b${field}\\b`).test(text)) : []
   return named.length > 0 ? { without: [...(known.without ?? []), ...named] } : undefined
+}
+
+function mostPicturesIn(said: string): number {
+  if (MANY_PICTURES.test(said)) return 20
+  return TOO_MANY_PICTURES.test(said) ? (numberIn(said, TOO_MANY_PICTURES) ?? 1) : Infinity
 }
 
 /**
@@ -110,7 +115,7 @@ const LOADING_FAILED = /\b(?:error|fail|unable|memory|corrupt)/i
 const NO_MEMORY =
   /requires more (?:system )?memory|out of memory|unable to allocate|cannot be allocated|insufficient (?:system )?(?:resources|memory)/i
 /** It is started anew with the next question. */
-const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner process/i
+const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner (?:process|has unexpectedly stopped)/i
 /** What the model wrote can't be read as a call; the next time it mostly can. */
 const BAD_CALL = /tool_use_failed|failed to (?:call a function|parse (?:the )?tool call)|parsing (?:the )?tool call/i
 const NO_CREDIT =
