@@ -316,6 +316,9 @@ test('a note is written anew or deleted only by who knows what others have added
   expect(await one('Memory', { path: 'leo' })).toBe(elsewhere)
   await expect(one('memory_replace', { path: 'leo', old_string: 'food', new_string: 'tea' })).rejects.toThrow(elsewhere)
   expect(await one('memory_insert', { path: 'leo', text: 'He swims.' })).toBe('Saved leo.md. There is people/leo.md.')
+  await one('memory_insert', { path: 'skills/tea/SKILL.md', text: 'Boil water.' })
+  const secondSkill = await one('memory_insert', { path: 'skills/bread/SKILL.md', text: 'Knead.' })
+  expect(secondSkill).toBe('Saved skills/bread/SKILL.md.')
   // On many disks this is the same file.
   await one('memory_insert', { path: 'People/Leo', text: 'He sails.' })
   expect(await memory.read('people/leo.md')).toContain('He sails.')

@@ -60,7 +60,9 @@ const missing = async (file: string, context: ToolContext) => noSuchFile(file) +
 /** A note is easily taken for missing, or begun a second time, when its folder was left out. */
 async function namesakes(file: string, { memory }: ToolContext): Promise<string> {
   const name = (path: string) => basename(path).toLowerCase()
-  const isNamesake = ({ relative_path: path }: NoteFile) => path !== file && name(path) === name(file) && !isIndex(path)
+  // Every skill has a SKILL.md, as every folder has its index.
+  const isNamesake = ({ relative_path: path }: NoteFile) =>
+    path !== file && name(path) === name(file) && !isIndex(path) && !path.endsWith('/SKILL.md')
   const others = await memory.notes(files => files.filter(isNamesake).slice(0, 5))
   const places = others.map(({ relative_path }) => relative_path).join(', ')
   return places && ` There is ${places}.`
