@@ -87,11 +87,12 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     { text: undefined, poll: { question: 'When?', options: [{ text: 'Now' }, { text: 'Later' }] } },
     { text: undefined, dice: { emoji: '🎲', value: 4 } },
     { text: undefined, location, venue: { title: 'Café Otter', address: 'Lake Road 1', location } },
+    { text: undefined, contact: { first_name: 'Jo', last_name: 'Reed', phone_number: '+44 20' } },
     { text: 'Yes', reply_to_message: { message_id: 1, from: { id: bo.id, first_name: 'Bo' }, text: 'Shall "we"?' } },
     { text: 'What does she mean?', external_reply: { origin }, quote: { text: 'See you there', position: 0 } },
   ])
     phone.write(ana, '', { more })
-  await soon(() => texts('user_message')).toHaveLength(6)
+  await soon(() => texts('user_message')).toHaveLength(7)
   const first = server.write(ana, 'Is it raining?', { channel: plans })
   server.write(ana, `${server.roleMention} well?`, { channel: plans, answers: first })
   server.write(ana, '', { forwards: 'Rain at noon' })
@@ -99,12 +100,13 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
   server.write(ana, '', { forwards: { title: 'Storm', description: 'From six on' } })
   server.write(bo, 'It does')
   server.write(ana, `${server.mention} <@${ana.id}> and <@${bo.id}> know`)
-  await soon(() => texts('user_message')).toHaveLength(12)
+  await soon(() => texts('user_message')).toHaveLength(13)
   const all = (await texts('user_message')).join('\n')
   for (const words of [
     '(A poll: When? – Now – Later)',
     '(🎲 shows 4)',
     '(A place: Café Otter, Lake Road 1, 47.1, 8.5)',
+    '(A contact: Jo Reed, +44 20)',
     'forwarded_from="Cleo &lt;3"',
     'reply_to="Bo: Shall &quot;we&quot;?"',
     'reply_to="Cleo &lt;3: See you there" reply_to_known="no"',

@@ -192,7 +192,7 @@ function inWords(message: Message): string {
   if (poll) return `(A poll: ${poll.question} ${poll.options.map(({ text }) => `– ${text}`).join(' ')})`
   if (dice) return `(${dice.emoji} shows ${dice.value})`
   if (game) return `(A game: ${game.title})`
-  if (contact) return `(A contact: ${contact.first_name}, ${contact.phone_number})`
+  if (contact) return `(A contact: ${nameOf(contact)}, ${contact.phone_number})`
   return UNSEEN.some(kind => kind in message) ? '(Something that only Telegram can show)' : ''
 }
 
