@@ -48,9 +48,13 @@ test('notes are found by all words in their name or text, and by their time', as
     'Garden plan.txt': '',
   })
   expect(await use('search', { query: 'GARDEN plan' })).toBe(
-    '- Ideas/Garden.MD\n- A day.md\n  …In the Garden I made a plan.…',
+    '- Ideas/Garden.MD\n  …A plan…\n- A day.md\n  …In the Garden I made a plan.…',
   )
   expect(await use('search', { query: 'large' })).toBe('- Large plan.md')
+  const days = Array.from({ length: 99 }, (_, day) => `Day ${day}: ${'It rained all morning. '.repeat(9)}`)
+  fs.writeFileSync(join(vault, 'Year.md'), days.join('\n'))
+  expect(await use('search', { query: 'day 70' })).toContain('Day 70: It rained')
+  fs.rmSync(join(vault, 'Year.md'))
   expect(await use('search', { query: 'Moon' })).toBe('No notes match "Moon".')
   expect(await use('search')).toBe('Give some words to search for.')
   expect(await use('read', { path: 'Large plan' })).toBe('!That note is too long to read in one go.')

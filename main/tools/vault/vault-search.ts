@@ -3,7 +3,7 @@ import { lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path/posix'
 import { onTheClock } from '../../../ground/computers-zone.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
-import { comparable, matchFor, placeInText } from '../../../ground/search-words.ts'
+import { comparable, matchFor } from '../../../ground/search-words.ts'
 import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
 
 const MAX_FILES = 20_000
@@ -20,9 +20,8 @@ interface Note {
 }
 
 interface Found {
-  path: string
+  note: Note
   score: number
-  around: string
 }
 
 function orNothing<Result>(read: () => Result): Result | undefined {
@@ -58,48 +57,51 @@ export function searchVault(vault: string, query: string): string {
     .filter(Boolean)
   if (words.length === 0) return 'Give some words to search for.'
   const matches: Found[] = []
-  for (const { path, text } of notesWithText(vault)) {
-    const [name, plain] = [comparable(path), comparable(text)]
+  for (const { note, text } of notesWithText(vault)) {
+    const [name, plain] = [comparable(note.path), comparable(text)]
     const scores = words.map(word => (name.includes(word) ? FULL_SCORE : 0) + occurrences(plain, word))
-    if (scores.includes(0)) continue
-    const found = plain.indexOf(words[0]!)
-    const around = found < 0 ? '' : partAt(text, placeInText(text, found))
-    matches.push({ path, score: scores.reduce((sum, score) => sum + score), around })
+    if (!scores.includes(0)) matches.push({ note, score: scores.reduce((sum, score) => sum + score) })
   }
   // Else a companion takes these for all of them.
   const more = matches.length > LISTED ? `\n(And ${matches.length - LISTED} more. Further words find fewer.)` : ''
-  if (matches.length > 0) return listed(matches) + more
+  if (matches.length > 0) return listed(vault, matches, query) + more
   const closest = closestNotes(vault, query)
-  return `No notes match "${query}".${closest.length > 0 ? ` These have some of it:\n${listed(closest)}` : ''}`
+  return `No notes match "${query}".${closest.length > 0 ? ` These have some of it:\n${listed(vault, closest, query)}` : ''}`
 }
 
 /** A companion often asks with more words than the note has. */
 function closestNotes(vault: string, query: string): Found[] {
   const match = matchFor(query)
-  const looks = [...notesWithText(vault)].flatMap(({ path, text }) => {
-    const look = match.look(`${path}\n${text}`)
-    if (!look) return []
-    const at = match.placeIn(text)
-    return { path, look, around: at < 0 ? '' : partAt(text, at) }
+  const looks = [...notesWithText(vault)].flatMap(({ note, text }) => {
+    const look = match.look(`${note.path}\n${text}`)
+    return look ? { note, look } : []
   })
-  return looks.map(({ look, ...note }) => ({ ...note, score: match.weigh(look) }))
+  return looks.map(({ note, look }) => ({ note, score: match.weigh(look) }))
 }
 
 function* notesWithText(vault: string) {
-  for (const { path, size } of listNotes(vault)) {
-    const text = size > MAX_NOTE_BYTES ? '' : orNothing(() => readFileSync(`${vault}/${path}`, 'utf8'))
-    if (text !== undefined) yield { path, text }
+  for (const note of listNotes(vault)) {
+    const text = textOf(vault, note)
+    if (text !== undefined) yield { note, text }
   }
 }
 
+const textOf = (vault: string, { path, size }: Note) =>
+  size > MAX_NOTE_BYTES ? '' : orNothing(() => readFileSync(`${vault}/${path}`, 'utf8'))
+
 const partAt = (text: string, at: number) => text.slice(Math.max(0, at - 60), at + 140)
 
-const listed = (notes: Found[]) =>
-  notes
-    .sort((a, b) => b.score - a.score)
-    .slice(0, LISTED)
-    .map(({ path, around }) => (around ? `- ${path}\n  …${snippetOf(around)}…` : `- ${path}`))
-    .join('\n')
+/** Each with the place where most of the query stands together: a small model doesn't get the whole of a long note. */
+function listed(vault: string, notes: Found[], query: string): string {
+  const { placeIn } = matchFor(query)
+  const best = notes.sort((a, b) => b.score - a.score).slice(0, LISTED)
+  const lines = best.map(({ note }) => {
+    const text = textOf(vault, note) ?? ''
+    const at = placeIn(text)
+    return at < 0 ? `- ${note.path}` : `- ${note.path}\n  …${snippetOf(partAt(text, at))}…`
+  })
+  return lines.join('\n')
+}
 
 /** Its ends may have cut through a character that takes two. */
 const snippetOf = (around: string) => oneLine(around.toWellFormed())
