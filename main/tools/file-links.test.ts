@@ -95,6 +95,9 @@ test('the person is told why nothing was opened', async () => {
   expect(await messageOf(join(folder, 'away', 'a.md'))).toBe('Only files on this computer can be opened.')
   for (const missing of [join(folder, 'gone.md'), 'C:\\gone.md']) {
     expect(await messageOf(missing, refuse)).toContain(`That file (${missing}) isn't on this computer: your agent's`)
+    expect(await messageOf(missing)).toBe(
+      `That file (${missing}) isn't on this computer. It may have been moved, renamed or deleted.`,
+    )
   }
   expect(await messageOf('#letta-sandbox-download/root/gone.pdf', refuse)).toBe(
     "Couldn't download /root/gone.pdf from your agent's Cloud sandbox: No sandbox here.",

@@ -50,6 +50,9 @@ export async function openFileLink(
   }
   const named = decoded(path) ?? path
   if (!isWhole(path) && !onlyIn) return unopened(`That file (${named}) wasn't found in the working folder.`)
+  // A companion of this computer has worked nowhere else.
+  if (!reachSandbox && !onlyIn)
+    return unopened(`That file (${named}) isn't on this computer. It may have been moved, renamed or deleted.`)
   return unopened(
     `That file (${named}) isn't on this computer: your agent's tools ran somewhere else, such as its server. Ask your agent to paste it into the chat or send it to you.`,
   )
