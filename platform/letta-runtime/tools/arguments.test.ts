@@ -5,6 +5,7 @@ import type { Tool } from './tool.ts'
 
 test.each([
   [String.raw`# List\n\n- [x] milk\n- \"figs\"\n`, '# List\n\n- [x] milk\n- "figs"\n'],
+  [String.raw`# Eink\u00e4ufe\n\n- K\u00E4se \ud83e\uddc0`, '# Einkäufe\n\n- Käse 🧀'],
   [String.raw`Set the caption to Milk\nEggs`, null],
   [String.raw`Split it with text.split('\n\n'): entries end with \n\n, and lines with \n`, null],
   ['Commit with `git commit -m "Title\\n\\nBody"`', null],

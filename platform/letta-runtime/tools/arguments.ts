@@ -50,7 +50,7 @@ const WRITTEN_BREAK = /^[^`]*?(?<!\\r)\\n(?:\\n[\p{L}*]|#+ |[-*+>] |\d+[.)] )/u
 /** Some models escape the line breaks of a note twice, and all of it would be one line. */
 function withLineBreaks(value: unknown): unknown {
   if (typeof value !== 'string' || value.includes('\n') || !WRITTEN_BREAK.test(value)) return value
-  return value.replace(/\\([nt"\\])/g, (_, sign) => ({ n: '\n', t: '\t' })[sign as string] ?? sign)
+  return value.replace(/\\(?:[nt"\\]|u[\da-fA-F]{4})/g, sign => JSON.parse(`"${sign}"`))
 }
 
 /** Some models write "\u0000fc" for an "ü". With that sign in it a note counts as no text, and no command can be run. */
