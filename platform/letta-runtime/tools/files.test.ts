@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { fileTools } from './files.ts'
@@ -404,6 +404,16 @@ test('a pattern means what people mean by it', async () => {
   expect(await run('Glob', { pattern: '*.log' })).toMatch(/^d\.log\n/)
   expect(await run('Grep', { pattern: 'one$', glob: './app/**' })).toBe(`${inFolder}:1: one\napp/b.txt:1: one\n${left}`)
   expect(await run('Grep', { pattern: '(?<!t)o$' })).toBe(`${inFolder}:2: two\n(Not searched: .git, d.log.)`)
+})
+
+test('a search of the home finds what the person has there, and not what programs keep', async () => {
+  const { cwd, run } = folder({ 'Letters/ana.md': 'Dear Ana', '.ssh/ana': 'Ana', '.anarc': 'Ana' })
+  vi.stubEnv('TALLOWMERE_USER_HOME', cwd)
+  const left = '(Not searched: .anarc, .ssh.)'
+  expect(await run('Grep', { pattern: 'Ana' })).toBe(`Letters/ana.md:1: Dear Ana\n${left}`)
+  expect(await run('Grep', { pattern: 'Ana', glob: '.ssh/*' })).toBe(`Nothing matches.\n${left}`)
+  expect(await run('Glob', { pattern: '*ana*' })).toBe(`Letters/ana.md\n${left}`)
+  expect(await run('Grep', { pattern: 'Ana', path: '.anarc' })).toBe('.anarc:1: Ana')
 })
 
 test('what was found in another folder has the name by which it is read', async () => {

@@ -5,6 +5,7 @@ import { stat } from 'node:fs/promises'
 import { basename, dirname, join, matchesGlob } from 'node:path'
 import { lookalikes, looksOf } from '../../../ground/lookalikes.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import { personsHome, realPath } from './places.ts'
 
 const MOST_MS = 60_000
 
@@ -26,6 +27,13 @@ async function programPath(): Promise<string> {
 /** Hidden files are searched too. Of these folders the last ones hold the runtime's keys. */
 const PLACES = ['--hidden', ...['node_modules', '.git', '.letta'].flatMap(name => ['--iglob', `!${name}`])]
 
+/** What programs keep for themselves in the person's home: keys, and many times more files than the person has. */
+const OF_PROGRAMS = { darwin: '!/{.*,Library}', win32: '!/{.*,AppData}' }[process.platform as string] ?? '!/.*'
+
+const isHome = (folder: string) => folder === realPath(personsHome())
+
+const placesIn = (folder: string) => (isHome(folder) ? [...PLACES, '--iglob', OF_PROGRAMS] : PLACES)
+
 interface Wish {
   /** How many lines at most. */
   most: number
@@ -38,7 +46,7 @@ export const listFiles = (folder: string, only: string, wish: Wish) => searchTho
 /** `args` end with what is searched. */
 export const searchFiles = (folder: string, args: string[], only: string | undefined, wish: Wish) =>
   only === undefined
-    ? run(folder, ['--debug', ...PLACES, ...args], wish)
+    ? run(folder, ['--debug', ...placesIn(folder), ...args], wish)
     : searchThose(folder, args, only, wish, ['--text', '--files-with-matches', '--regexp', '\\x00', '.'])
 
 /**
@@ -54,10 +62,10 @@ async function searchThose(
 ): Promise<Search> {
   const enough = new AbortController()
   const signal = AbortSignal.any([wish.signal, enough.signal])
-  const places = ['--iglob', inAllForms(only), ...PLACES]
+  const places = ['--iglob', inAllForms(only), ...placesIn(folder)]
   // What fails here fails in the search as well.
   const beside = (args: string[], most: number) => run(folder, args, { most, signal }).catch(() => null)
-  const looking = beside(['--debug', ...PLACES, '--files', '.'], 0)
+  const looking = beside(['--debug', ...placesIn(folder), '--files', '.'], 0)
   const lookingInside = binary && beside([...places, ...binary], wish.most)
   try {
     const search = await run(folder, [...places, ...args], wish)
@@ -66,7 +74,7 @@ async function searchThose(
     // A file that fits is found although it is ignored elsewhere.
     const found = await Promise.all(ignored.map(path => stat(join(folder, path)).catch(() => null)))
     search.leftOut = {
-      ignored: ignored.filter((_, index) => found[index]?.isDirectory()),
+      ignored: ignored.filter((path, index) => found[index]?.isDirectory() || (isHome(folder) && path.startsWith('.'))),
       binary: (await lookingInside)?.lines.map(line => plainPath(line.toString())) ?? [],
       links: links.filter(path => fits(path, only)),
     }

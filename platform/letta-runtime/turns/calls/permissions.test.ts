@@ -81,6 +81,16 @@ test('"always" goes as far as it says: to a folder, and never through a link out
   expect(asks('Grep', 'standard', '~/docs/deep')).toBeNull()
   expect(asks('Grep', 'standard', '~')).toHaveLength(1)
 
+  // What is allowed for the home isn't meant for the keys in it.
+  always('Grep', 'standard', '~')
+  expect(asks('Grep', 'standard', '~/other')).toBeNull()
+  expect(asks('Grep', 'standard', '~/.ssh')).toHaveLength(1)
+  always('Read', 'standard', '~/letter.txt')
+  expect(asks('Read', 'standard', '~/other.txt')).toBeNull()
+  expect(asks('Read', 'standard', '~/.bashrc')).toEqual([])
+  expect(always('Read', 'standard', '~/.ssh/id')).toBe('Always allow Read in ~/.ssh')
+  expect(asks('Read', 'standard', '~/.ssh/id')).toBeNull()
+
   expect(always('Write', 'standard', 'src/a.ts')).toBe('Always allow Write in ~/work')
   expect(asks('Write', 'standard', 'b.ts')).toBeNull()
   expect(asks('Write', 'standard', 'b.ts', { cwd: join(home, 'other') })).toHaveLength(1)

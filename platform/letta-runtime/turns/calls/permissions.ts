@@ -83,6 +83,8 @@ export class Permissions {
     const isPlain = PAPER.test(path) && !mayBeRun(path, context)
     if (mode === 'acceptEdits' && tool.kind === 'edit' && worksInHome && isPlain) return null
     const reach = reachOf(path, place === 'own' ? context.cwd : null)
+    // In the hidden places of the home lie keys: what is allowed for the folder around them isn't meant for them.
+    if (isHiddenAtHome(path) && !isHiddenAtHome(reach.folder)) return []
     if (granted.some(key => covers(key, tool, path))) return null
     const text = `Always allow ${tool.name} in ${shownPath(reach.folder)}`
     return [suggestion(`${tool.name} ${reach.how} ${reach.folder}`, text)]
@@ -124,7 +126,9 @@ function reachOf(path: string, ownFolder: string | null): { how: How; folder: st
 function covers(key: string, { name }: Tool, path: string): boolean {
   if (key === `${name} in ${dirname(path)}`) return !isFolder(path)
   const below = `${name} below `
-  return key.startsWith(below) && isInside(key.slice(below.length), path)
+  if (!key.startsWith(below)) return false
+  const folder = key.slice(below.length)
+  return isInside(folder, path) && (isHiddenAtHome(folder) || !isHiddenAtHome(path))
 }
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
