@@ -117,8 +117,8 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     const asked = sizeOf(request, DIGIT_OF_LARGE_MODELS) * (request.attempt > 1 ? 1.5 : 1)
     const failure = failureOf(refusal, endpoint, question.key, asked)
     // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
-    if (failure instanceof TooLong)
-      throw refusal.status === 413 && !failure.size ? failure : learnSize(question, failure)
+    const isOfBytes = refusal.status === 413 || /\bbytes\b/.test(refusal.body)
+    if (failure instanceof TooLong) throw isOfBytes && !failure.size ? failure : learnSize(question, failure)
     const lesson = lessonIn(refusal, sent, question.lessons)
     if (lesson) question.lessons = { ...question.lessons, ...lesson }
     else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false

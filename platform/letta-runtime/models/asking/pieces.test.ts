@@ -45,6 +45,8 @@ test.each([
   ['prompt is too long: 213462 tokens > 200000 maximum', 200_000, 213_462],
   ["This model's maximum context length is 8192 tokens. However, your messages resulted in 9120 tokens.", 8_192, 9_120],
   ['Your input exceeds the context window of this model.', undefined, undefined],
+  // Gemini's, of a chat with many photos.
+  ['Request payload size exceeds the limit: 20971520 bytes.', undefined, undefined],
   ['The input token count (1196265) exceeds the maximum number of tokens allowed (1048575).', 1_048_575, 1_196_265],
   ['Prompt contains 40000 tokens, too large for model with 32768 maximum context length', 32_768, 40_000],
   ["Input length (265330) exceeds model's maximum context length (262144).", 262_144, undefined],

@@ -88,7 +88,7 @@ export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
   (status === 400 || status === 422 || status === 500) && sent.hasPictures && /image/i.test(body)
 
 const TOO_LONG =
-  /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
+  /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx|payload size exceeds/i
 /** More than the key may use in a whole minute, so that no waiting helps; OpenAI says it with 429, Groq with 413. */
 const MORE_THAN_A_MINUTE = /request too large for .{1,300} per min.{0,300}?limit ([\d,]+)/i
 /** Anthropic says the same of a minute that is used up, and of a request that no minute has room for. */
