@@ -11,9 +11,10 @@ export function callService<Reply = unknown>(
   method: string,
   path: string,
   call?: RestCall,
+  fetch = globalThis.fetch,
 ): Promise<Reply> {
-  const service = createRestClient({ apiKey: link.token(), baseUrl: link.baseUrl, maxRetries: 0, timeoutMs: LIMIT_MS })
-  return service.request(method, path, call)
+  const options = { apiKey: link.token(), baseUrl: link.baseUrl, maxRetries: 0, timeoutMs: LIMIT_MS, fetch }
+  return createRestClient(options).request(method, path, call)
 }
 
 /** A path of the service with ids in it. */

@@ -94,6 +94,27 @@ export const waitsForPermission = ({ loop_state: loop }: ConversationStatus) =>
 export const isUnowned = (entry: ConversationStatus) =>
   entry.active_harness === null && entry.has_conflicting_listeners !== true && isQuiet(entry)
 
+/** How far the service's clock is ahead of this computer's; 0 when the time that the answer took explains it. */
+export function serviceAheadBy(headers: Headers, askedAt: number, answeredAt: number): number {
+  // Whole seconds; one that was kept on its way says for how long.
+  const from = Date.parse(headers.get('date') ?? '') + Number(headers.get('age')) * 1000
+  if (from > answeredAt) return from - answeredAt
+  return from + 1000 < askedAt ? from + 1000 - askedAt : 0
+}
+
+export function onOurClock(reply: RuntimeStatusReply, aheadMs: number): RuntimeStatusReply {
+  if (aheadMs === 0 || !isRecord(reply)) return reply
+  const ours = (time: unknown) => (typeof time === 'number' ? time - aheadMs : time)
+  const { snapshot_at, statuses } = reply
+  return {
+    ...reply,
+    snapshot_at: ours(snapshot_at),
+    statuses: Array.isArray(statuses)
+      ? statuses.map(entry => (isRecord(entry) ? { ...entry, last_activity_at: ours(entry.last_activity_at) } : entry))
+      : statuses,
+  }
+}
+
 /** A time not long ago; clocks may differ a little. */
 export const isFreshTime = (time: unknown, now: number) =>
   Number.isFinite(time) &&

@@ -13,8 +13,9 @@ test('who has a conversation is believed only with clear and fresh evidence', as
   const now = Date.now()
   const idle = { conversation_id: 'default', state: 'IDLE', active_run_ids: [], active_harness: null }
   const busy = { ...idle, state: 'RUNNING', active_run_ids: ['run'], active_harness: { connection_id: 'conn-1' } }
-  const ask = (reply: object) => {
-    cloud.fail('GET /v1/agents/*/runtime-status', { text: JSON.stringify({ agent_id, snapshot_at: now, ...reply }) })
+  const ask = (reply: object, headers = {}) => {
+    const text = JSON.stringify({ agent_id, snapshot_at: now, ...reply })
+    cloud.fail('GET /v1/agents/*/runtime-status', { text, headers })
     return admissionOwner(live, mainChatId(agent_id))
   }
   expect(await ask({ statuses: [idle] })).toBeNull()
@@ -29,6 +30,13 @@ test('who has a conversation is believed only with clear and fresh evidence', as
   ] as const) {
     const failure = await ask(reply).catch(error => error)
     expect([failure instanceof AdmissionUnsettled, failure.message]).toEqual([true, expect.stringContaining(refusal)])
+  }
+
+  // A computer whose clock is ten minutes off goes by the service's.
+  for (const there of [now + 600_000, now - 600_000]) {
+    const headers = { date: new Date(there).toUTCString() }
+    expect(await ask({ snapshot_at: there, statuses: [busy] }, headers)).toBe('conn-1')
+    await expect(ask({ snapshot_at: there - 130_000, statuses: [idle] }, headers)).rejects.toThrow('or stale')
   }
 
   const scope = { agent_id, conversation_id: 'default' }

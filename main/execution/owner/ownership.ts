@@ -18,7 +18,9 @@ import {
   isUnowned,
   OLDEST_EVIDENCE_MS,
   onlyBackgroundWork,
+  onOurClock,
   type RuntimeStatusReply,
+  serviceAheadBy,
   soleStatus,
   statusesOf,
 } from './owner-evidence.ts'
@@ -44,9 +46,18 @@ export async function executionScope(live: Live, chatId: string): Promise<Runtim
   return runtimeScope(chatId, agent_id ?? '')
 }
 
-export function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise<RuntimeStatusReply> {
+/** With its times as this computer's clock has them, which may be minutes off. */
+export async function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise<RuntimeStatusReply> {
   const path = servicePath`/v1/agents/${scope.agent_id}/runtime-status`
-  return callService(link, 'GET', path, { query: { conversation_ids: scope.conversation_id } })
+  let aheadMs = 0
+  const timed: typeof fetch = async (...request) => {
+    const asked = Date.now()
+    const response = await fetch(...request)
+    aheadMs = serviceAheadBy(response.headers, asked, Date.now())
+    return response
+  }
+  const call = { query: { conversation_ids: scope.conversation_id } }
+  return onOurClock(await callService<RuntimeStatusReply>(link, 'GET', path, call, timed), aheadMs)
 }
 
 /** Refused for a reason that the person has to mend, so that asking again is no use. */

@@ -4,7 +4,7 @@ export type Fault =
   /** Answered with this status in place of the real answer; nothing is done. */
   | { status: number; detail?: string; error?: string; retry_after_ms?: number; headers?: Record<string, string> }
   /** Answered with this text, which need not be JSON; nothing is done. */
-  | { text: string }
+  | { text: string; headers?: Record<string, string> }
   /** Done, but the connection breaks before the answer. */
   | 'drop reply'
   /** Neither done nor answered: the connection just stays open. */

@@ -151,7 +151,7 @@ function failure(error: unknown): Reply {
 
 function planned(fault: Fault): Reply | undefined {
   if (typeof fault === 'string' || 'delayMs' in fault) return undefined
-  if ('text' in fault) return new Reply(200, { 'content-type': 'text/html' }, fault.text)
+  if ('text' in fault) return new Reply(200, { 'content-type': 'text/html', ...fault.headers }, fault.text)
   const detail = fault.detail ?? `Planned failure ${fault.status}.`
   const wait: Record<string, string> = fault.status === 429 || fault.status === 503 ? { 'retry-after': '1' } : {}
   const { error, retry_after_ms } = fault
