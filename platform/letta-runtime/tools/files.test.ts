@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { fileTools } from './files.ts'
@@ -407,12 +407,24 @@ test('a pattern means what people mean by it', async () => {
 })
 
 test('a search of the home finds what the person has there, and not what programs keep', async () => {
-  const { cwd, run } = folder({ 'Letters/ana.md': 'Dear Ana', '.ssh/ana': 'Ana', '.anarc': 'Ana' })
+  const { cwd, run } = folder({
+    'Letters/ana.md': 'Dear Ana',
+    '.ssh/ana': 'Ana',
+    '.anarc': 'Ana',
+    'Library/Mail/ana': 'Ana',
+    'Library/Mobile Documents/ana.md': 'Ana',
+    'Library/CloudStorage/ana.md': 'Ana',
+  })
   vi.stubEnv('TALLOWMERE_USER_HOME', cwd)
-  const left = '(Not searched: .anarc, .ssh.)'
-  expect(await run('Grep', { pattern: 'Ana' })).toBe(`Letters/ana.md:1: Dear Ana\n${left}`)
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const left = '(Hidden files and folders of the home, such as ~/.config, are only searched when path names them.)'
+  const clouds = ['Library/CloudStorage/ana.md', 'Library/Mobile Documents/ana.md']
+  expect(await run('Grep', { pattern: 'Ana' })).toBe(
+    ['Letters/ana.md:1: Dear Ana', ...clouds.map(path => `${path}:1: Ana`), left].join('\n'),
+  )
   expect(await run('Grep', { pattern: 'Ana', glob: '.ssh/*' })).toBe(`Nothing matches.\n${left}`)
-  expect(await run('Glob', { pattern: '*ana*' })).toBe(`Letters/ana.md\n${left}`)
+  expect(await run('Glob', { pattern: '*ana*' })).toBe(['.anarc', 'Letters/ana.md', ...clouds, left].join('\n'))
   expect(await run('Grep', { pattern: 'Ana', path: '.anarc' })).toBe('.anarc:1: Ana')
 })
 

@@ -108,13 +108,14 @@ function isOfBareRepository(path: string): boolean {
 /** On macOS the documents in iCloud and other clouds lie there, too. */
 export const LIBRARY = /Library[\\/](?!(?:Mobile Documents|CloudStorage)[\\/])/
 
-const HIDDEN_AT_HOME =
-  { darwin: RegExp(`^~/(?:\\.|${LIBRARY.source})`, 'i'), win32: /^~[\\/](?:\.|AppData[\\/])/i }[
-    process.platform as string
-  ] ?? /^~[\\/]\./
+const HIDDEN_AT_HOME: Partial<Record<NodeJS.Platform, RegExp>> = {
+  darwin: RegExp(`^~/(?:\\.|${LIBRARY.source})`, 'i'),
+  win32: /^~[\\/](?:\.|AppData[\\/])/i,
+}
 
 /** There lies what shells, logins and other programs obey, and what Tallowmere keeps. */
-export const isHiddenAtHome = (path: string) => HIDDEN_AT_HOME.test(shownPath(path))
+export const isHiddenAtHome = (path: string) =>
+  (HIDDEN_AT_HOME[process.platform] ?? /^~[\\/]\./).test(`${shownPath(path)}/`)
 
 /** For a person: "~" is their home. */
 export function shownPath(path: string): string {

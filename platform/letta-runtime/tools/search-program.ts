@@ -27,12 +27,19 @@ async function programPath(): Promise<string> {
 /** Hidden files are searched too. Of these folders the last ones hold the runtime's keys. */
 const PLACES = ['--hidden', ...['node_modules', '.git', '.letta'].flatMap(name => ['--iglob', `!${name}`])]
 
-/** What programs keep for themselves in the person's home: keys, and many times more files than the person has. */
-const OF_PROGRAMS = { darwin: '!/{.*,Library}', win32: '!/{.*,AppData}' }[process.platform as string] ?? '!/.*'
+/**
+ * What programs keep for themselves in the person's home: keys, and many times more files than the person has. The names of
+ * the files right there are found. On macOS, documents in iCloud and other clouds lie in "Library".
+ */
+function ofPrograms(what: 'names' | 'text'): string[] {
+  const library = { darwin: ['/Library/{[!cm],c[!l],m[!o]}*'], win32: ['/AppData'] }[process.platform as string] ?? []
+  return [what === 'names' ? '/.*/' : '/.*', ...library].flatMap(place => ['--iglob', `!${place}`])
+}
 
-const isHome = (folder: string) => folder === realPath(personsHome())
+export const isHome = (folder: string) => folder === realPath(personsHome())
 
-const placesIn = (folder: string) => (isHome(folder) ? [...PLACES, '--iglob', OF_PROGRAMS] : PLACES)
+const placesIn = (folder: string, what: 'names' | 'text') =>
+  isHome(folder) ? [...PLACES, ...ofPrograms(what)] : PLACES
 
 interface Wish {
   /** How many lines at most. */
@@ -46,7 +53,7 @@ export const listFiles = (folder: string, only: string, wish: Wish) => searchTho
 /** `args` end with what is searched. */
 export const searchFiles = (folder: string, args: string[], only: string | undefined, wish: Wish) =>
   only === undefined
-    ? run(folder, ['--debug', ...placesIn(folder), ...args], wish)
+    ? run(folder, ['--debug', ...placesIn(folder, 'text'), ...args], wish)
     : searchThose(folder, args, only, wish, ['--text', '--files-with-matches', '--regexp', '\\x00', '.'])
 
 /**
@@ -62,10 +69,11 @@ async function searchThose(
 ): Promise<Search> {
   const enough = new AbortController()
   const signal = AbortSignal.any([wish.signal, enough.signal])
-  const places = ['--iglob', inAllForms(only), ...placesIn(folder)]
+  const allowed = placesIn(folder, binary ? 'text' : 'names')
+  const places = ['--iglob', inAllForms(only), ...allowed]
   // What fails here fails in the search as well.
   const beside = (args: string[], most: number) => run(folder, args, { most, signal }).catch(() => null)
-  const looking = beside(['--debug', ...placesIn(folder), '--files', '.'], 0)
+  const looking = beside(['--debug', ...allowed, '--files', '.'], 0)
   const lookingInside = binary && beside([...places, ...binary], wish.most)
   try {
     const search = await run(folder, [...places, ...args], wish)
@@ -74,7 +82,7 @@ async function searchThose(
     // A file that fits is found although it is ignored elsewhere.
     const found = await Promise.all(ignored.map(path => stat(join(folder, path)).catch(() => null)))
     search.leftOut = {
-      ignored: ignored.filter((path, index) => found[index]?.isDirectory() || (isHome(folder) && path.startsWith('.'))),
+      ignored: ignored.filter((_, index) => found[index]?.isDirectory()),
       binary: (await lookingInside)?.lines.map(line => plainPath(line.toString())) ?? [],
       links: links.filter(path => fits(path, only)),
     }

@@ -6,7 +6,7 @@ import type { HiddenSecrets } from './hidden-secrets.ts'
 import { linkedFolders } from './linked-folders.ts'
 import { pathFrom, realPath, withoutVariables } from './places.ts'
 import { countCharacters } from './read-page.ts'
-import { fits, listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
+import { fits, isHome, listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
 import { byteOf, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -41,7 +41,7 @@ const find: Tool = {
     if (others.length > MAX_FILES) search.ended = 'full'
     const way = (path: string) => wayTo(path, folder, context)
     const found = [...files, ...others.slice(0, MAX_FILES)].sort().map(way)
-    return [found.join('\n') || 'No file matches.', ...remarks(search, 'files', way)].join('\n')
+    return [found.join('\n') || 'No file matches.', ...remarks(search, 'files', way, folder)].join('\n')
   },
 }
 
@@ -107,7 +107,7 @@ const grep: Tool = {
     const way = (path: string) => wayTo(path, folder, context)
     const stops = search.lines.filter(line => !isHit(line)).map(line => way(plainPath(line.toString())))
     const lines = [...hits.map(({ path, line, text }) => `${path}:${line}: ${text}`), ...stops]
-    return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches', way)].join('\n')
+    return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches', way, start)].join('\n')
   },
 }
 
@@ -190,11 +190,23 @@ function below(given: string, context: ToolContext): string {
 
 const isPdf = (path: string) => /\.pdf$/i.test(path)
 
-function remarks({ leftOut, unreadable, ended }: Search, what: string, way: (path: string) => string): string[] {
+/** There are dozens, and what is looked for may be in any of them. */
+const HIDDEN_AT_HOME =
+  'Hidden files and folders of the home, such as ~/.config, are only searched when path names them.'
+
+function remarks(
+  { leftOut, unreadable, ended }: Search,
+  what: string,
+  way: (path: string) => string,
+  searched: string,
+): string[] {
+  const inHome = isHome(searched)
+  const ignored = inHome ? leftOut.ignored.filter(path => !/^(?:\.|Library|AppData)/.test(path)) : leftOut.ignored
   const parts = [
     ...(ended === 'full' ? [`There are more ${what}; narrow the search.`] : []),
     ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
-    ...listed('Not searched', leftOut.ignored, way),
+    ...listed('Not searched', ignored, way),
+    ...(inHome ? [HIDDEN_AT_HOME] : []),
     ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf), way),
     ...listed(
       'Binary, and so not searched to the end',

@@ -67,7 +67,7 @@ test('a tool looks around in its own places alone, and keys are never read unask
 })
 
 test('"always" goes as far as it says: to a folder, and never through a link out of it', () => {
-  const { home, cwd, asks, always } = newHome()
+  const { home, cwd, folder, asks, always } = newHome()
   for (const path of ['docs/deep', '.ssh', 'other']) mkdirSync(join(home, path), { recursive: true })
   for (const path of ['.ssh/id', 'docs/a', '.bashrc']) writeFileSync(join(home, path), '')
   symlinkSync(join(home, '.ssh/id'), join(home, 'docs/innocent'))
@@ -90,6 +90,14 @@ test('"always" goes as far as it says: to a folder, and never through a link out
   expect(asks('Read', 'standard', '~/.bashrc')).toEqual([])
   expect(always('Read', 'standard', '~/.ssh/id')).toBe('Always allow Read in ~/.ssh')
   expect(asks('Read', 'standard', '~/.ssh/id')).toBeNull()
+  mkdirSync(join(home, 'Library'))
+  expect(asks('Grep', 'standard', '~/Library')).toBeNull()
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }))
+  expect(asks('Grep', 'standard', '~/Library')).toHaveLength(1)
+  vi.unstubAllGlobals()
+  const script = join(folder, 'skills/tea/brew.py')
+  expect(always('Write', 'standard', script, { cwd: home })).toMatch(/^Always allow Write in ~\/\.letta\/.*\/tea$/)
+  expect(asks('Write', 'standard', script, { cwd: home })).toBeNull()
 
   expect(always('Write', 'standard', 'src/a.ts')).toBe('Always allow Write in ~/work')
   expect(asks('Write', 'standard', 'b.ts')).toBeNull()

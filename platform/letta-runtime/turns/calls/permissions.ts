@@ -115,11 +115,11 @@ type How = 'in' | 'below'
 
 /**
  * How far an "always" goes: a folder that was searched was searched to its depths, and a chat's own folder is the
- * companion's to work in. For a single file elsewhere it is the folder that holds it, and none below.
+ * companion's to work in. For a single file elsewhere, as in its memory, it is the folder that holds it, and none below.
  */
 function reachOf(path: string, ownFolder: string | null): { how: How; folder: string } {
   const own = ownFolder && realPath(ownFolder)
-  if (own && isInside(own, path)) return { how: 'below', folder: own }
+  if (own && isInside(own, path) && isHiddenAtHome(own) === isHiddenAtHome(path)) return { how: 'below', folder: own }
   return isFolder(path) ? { how: 'below', folder: path } : { how: 'in', folder: dirname(path) }
 }
 
