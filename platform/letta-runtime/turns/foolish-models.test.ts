@@ -211,10 +211,11 @@ test.each([
     ])
 })
 
-test('a model is told that nobody sees its LaTeX drawn', async () => {
+test('a model is told that nobody sees its LaTeX drawn, and not to promise reminders that never come', async () => {
   const { client, chat, asked } = await chatWith(() => '70 / 1.75² ≈ 22.9')
   await client.say(chat, 'What is my BMI?')
   expect(asked[0]!.messages[0]!.content).toContain('LaTeX isn’t drawn')
+  expect(asked[0]!.messages[0]!.content).toContain('You can’t remind anybody later unless')
 })
 
 test('a companion uses its secrets by name, and neither its model nor the transcript sees a value', async () => {

@@ -303,7 +303,7 @@ test('when no summary can be had, the oldest messages are left out of that one r
   const failing = (asked: Asked) => (isSummary(asked) ? refusal(500, 'Out of memory') : answer(asked))
   const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, failing))
   const chat = await chatWith('small')
-  for (let turn = 1; turn <= 8; turn++) expect(textOf(await client.say(chat, words(1_200)))).toBe('Noted.')
+  for (let turn = 1; turn <= 8; turn++) expect(textOf(await client.say(chat, words(1_300)))).toBe('Noted.')
   expect(chats().at(-1)!.text).toContain('Earlier messages are left out')
   expect(await client.history(chat)).toHaveLength(16)
 })

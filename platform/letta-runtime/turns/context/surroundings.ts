@@ -22,6 +22,10 @@ const HELPER =
 /** Else most models write it for any calculation, and neither the window nor a messenger shows more than its source. */
 const NO_LATEX = 'LaTeX isn’t drawn here: write formulas as in “70 / 1.75² = 22.9”.'
 
+/** Most models would promise it. The calendar's tools are there only where the person shares it, and never for a bot. */
+const NO_PROMISE =
+  'You can’t remind anybody later unless a tool of yours does. Else say so: your person can add it under Calendar or Schedules.'
+
 export function surroundingsText(
   { cwd, secrets, isHelper, hasTools, corrected }: Surroundings,
   platform = process.platform,
@@ -29,7 +33,7 @@ export function surroundingsText(
   const [day, date] = localTime(Date.now()).split(' ')
   const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
   return [
-    ...(isHelper ? [HELPER, ''] : [NO_LATEX]),
+    ...(isHelper ? [HELPER, ''] : [NO_LATEX, NO_PROMISE]),
     ...(hasTools ? [] : [NO_TOOLS]),
     `System: ${SYSTEMS[platform] ?? platform}`,
     ...(kept
