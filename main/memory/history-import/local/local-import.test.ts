@@ -169,10 +169,12 @@ test('a refused commit is undone, and what the companion wrote meanwhile stays',
   expect(git('status', '--porcelain')).toBe('')
 })
 
-test('a hook for all of somebody’s repositories doesn’t bar an import', async () => {
-  const { bring, write } = inMemory()
+test('neither a hook nor a list of ignored names for all of somebody’s repositories bars an import', async () => {
+  const { bring, write, git } = inMemory()
   write('.git/hooks/pre-commit', '#!/bin/sh\nexit 1\n')
+  write('.git/info/exclude', 'history/\nMEMORY.md\n')
   expect(await bring([BEES])).toMatchObject({ conversations: 1 })
+  expect(git('ls-files', 'history')).toContain('history/chatgpt-2024-05/MEMORY.md')
 })
 
 test('an import waits for a companion that is just saving a note', async () => {

@@ -50,6 +50,7 @@ export interface LocalPlan extends LocalTarget {
 const SETTINGS = [
   'core.hooksPath=/dev/null',
   'core.autocrlf=false',
+  'core.fsmonitor=false',
   'core.fsync=added,reference',
   'core.fsyncMethod=batch',
   'maintenance.auto=false',
@@ -173,10 +174,11 @@ async function commit(plan: LocalPlan): Promise<void> {
   const { source, conversations } = plan.chosen.parsed
   for (const months of monthsToStage(plan)) {
     // Git tells below what can't be staged.
-    await git(plan, ['add', '--', ...months, ...EXCEPT_OS_JUNK]).catch(() => {})
+    await git(plan, ['add', '-f', '--', ...months, ...EXCEPT_OS_JUNK]).catch(() => {})
     await wait(OTHERS_MS)
   }
-  await git(plan, ['add', '--', ...ownPaths])
+  // By force: people have git leave out names like these in all their repositories.
+  await git(plan, ['add', '-f', '--', ...ownPaths])
   if (!(await isStaged(plan))) return
   const settings = ['commit.gpgsign=false', 'user.name=Tallowmere', `user.email=${agentId}@tallowmere.invalid`]
   const message = `Import ${conversations.length} conversations from ${SOURCE_LABEL[source]}`

@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../eventually.fixture.ts'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
 import { openStore } from '../store.fixture.ts'
@@ -51,6 +51,16 @@ test('a new memory holds its index alone, or the core memory given to it', async
     description: 'Who I am',
     content: 'I am Ana.\nI like tea.\n',
   })
+})
+
+test('whoever has git leave out notes in all their repositories gets a memory', async () => {
+  const ignored = join(temporaryFolder(), 'ignored')
+  writeFileSync(ignored, 'MEMORY.md\n')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const settings = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.excludesFile', GIT_CONFIG_VALUE_0: ignored }
+  for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value)
+  const { git } = await newMemory()
+  expect(git('ls-files')).toBe('MEMORY.md')
 })
 
 test('what has become too many files is packed beside the notes', async () => {

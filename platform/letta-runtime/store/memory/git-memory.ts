@@ -204,7 +204,8 @@ export class GitMemory implements Memory {
       await writeFile(join(this.folder, path), `---\nname: ${oneLine(label)}\ndescription: ${about}\n---\n\n${value}\n`)
     }
     if (isNew) await writeFile(join(this.folder, 'MEMORY.md'), lines.join(''))
-    await git(this.folder, ['add', '-A'])
+    // By force: some people have git leave out every MEMORY.md, as other programs put it among their code.
+    await git(this.folder, ['add', '-A', '-f'])
     await git(this.folder, ['commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
   }
 
