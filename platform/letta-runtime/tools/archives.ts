@@ -11,6 +11,7 @@ import { closestLines, type PlacedLine, partAround, writtenLines } from './close
 
 const AT_ONCE = 32
 const MOST_HITS = 20
+const FEW = 5
 /** A line of a conversation may be a whole page. */
 const SHOWN = 400
 
@@ -88,19 +89,33 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
   for (let start = 0; start < texts.length; start += AT_ONCE) {
     signal.throwIfAborted()
     const found = await Promise.all(texts.slice(start, start + AT_ONCE).map(file => linesWith(mayMatch, file)))
-    best = closestLines([...best, ...found.flat()], query).slice(0, MOST_HITS)
+    best = fewOfEachFirst(closestLines([...best, ...found.flat()], query)).slice(0, MOST_HITS)
   }
   const match = matchFor(query)
   return [...best.map(({ place, line }) => `${place}: ${partAround(line, match, SHOWN)}`), ...remarks]
+}
+
+/** What a conversation has beyond a few lines comes behind those of others. */
+function fewOfEachFirst(lines: PlacedLine[]): PlacedLine[] {
+  const taken = new Map<string, number>()
+  const { few = [], further = [] } = Object.groupBy(lines, ({ place }) => {
+    const path = place.replace(/:\d+$/, '')
+    const count = (taken.get(path) ?? 0) + 1
+    taken.set(path, count)
+    return count > FEW ? 'further' : 'few'
+  })
+  return [...few, ...further]
 }
 
 async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {
   const text = (await readFile(file, 'utf8').catch(nullWhenMissing)) ?? ''
   if (!pattern.test(comparable(text))) return []
   const front = frontMatter(text)
-  // Of an imported conversation both tell when it was.
-  const about = `${dirname(path)}\n${front?.fields.description ?? ''}`
+  // That of an imported conversation quotes what it was called.
+  const title = front?.fields.description ?? ''
+  // And both tell when it was.
+  const about = `${dirname(path)}\n${title}`
   return writtenLines(path, toldOf(text, front))
     .filter(({ line }) => !FRAME.test(line) && pattern.test(comparable(line)))
-    .map(line => ({ ...line, about }))
+    .map(line => ({ ...line, about, title }))
 }

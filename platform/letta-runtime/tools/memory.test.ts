@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../cloud/index.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
@@ -99,6 +99,15 @@ test('an imported history is found when it is asked for, and crowds out none of 
   }
   for (const query of ['oats 2023-05', 'What did I say about oats in May 2023?'])
     expect(await look({ query })).toMatch(/^history\/chatgpt-2023-05\/05-oats\.md:\d+: Oats/)
+
+  const kitchen = (name: string, said: string) =>
+    put(`history/${name}.md`, `---\ndescription: ChatGPT conversation: "${basename(name)}", 2 messages\n---\n\n${said}`)
+  for (let number = 0; number < 30; number++) kitchen(`chatgpt-2024-01/Soup ${number}`, 'Your kitchen needs a pot.')
+  kitchen('chatgpt-2024-02/New kitchen', 'The kitchen is old.\n\n'.repeat(40))
+  kitchen('chatgpt-2024-03/Kitchen floor', 'Cork for the kitchen, then.')
+  const hits = (await look({ query: 'kitchen' })).split('\n').map(hit => /[^/]+(?=\.md)/.exec(hit)?.[0])
+  expect(hits.slice(0, 7)).toEqual([...Array(5).fill('New kitchen'), 'Kitchen floor', 'Soup 0'])
+
   put('history/claude-undated/trip.md', '去年、東京に行きました。')
   expect(await look({ query: '東京' })).toBe('history/claude-undated/trip.md:1: 去年、東京に行きました。')
 })
