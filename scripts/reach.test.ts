@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../platform/temporary-folder.fixture.ts'
-import { changesHere, testsReachedBy } from './reach.ts'
+import { changesHere, placeOf, testsAt, testsReachedBy } from './reach.ts'
 
 test('a change reaches the tests that load it or start it as a program, and one walk', () => {
   const root = temporaryFolder({
@@ -27,6 +27,17 @@ test('a change reaches the tests that load it or start it as a program, and one 
   expect(reached('platform/part.ts')).toEqual([walk, 'platform/start.test.ts'])
   expect(reached('platform/electron/index.ts')).toEqual([walk, 'main/window.test.ts'])
   expect(reached('e2e/fixture/axe.ts', 'README.md', 'main/gone.test.ts')).toEqual(['e2e/memory.test.ts'])
+})
+
+test('a folder, a test, or a file with the test beside it can be named', () => {
+  const tests = ['main/plan.test.ts', 'main/plan/day.test.tsx', 'main/planet.test.ts']
+  const root = temporaryFolder(Object.fromEntries(['main/plan.ts', ...tests].map(path => [path, ''])))
+  const at = (named: string) => testsAt([placeOf(named)], root).sort()
+  expect(at('./main/')).toEqual(tests)
+  expect(at('main\\plan')).toEqual(tests)
+  expect(at('main/plan.ts')).toEqual(['main/plan.test.ts'])
+  expect(at('main/plan/day.test.tsx')).toEqual(['main/plan/day.test.tsx'])
+  expect(at('main/gone.ts')).toEqual([])
 })
 
 test('what others do not have yet is changed, committed or not', () => {

@@ -1,4 +1,5 @@
-// What a change can reach: the tests that load a changed file, or start a program that does.
+// Which tests to run: those at a named place, or those that a change can reach, since they load a changed file or start a
+// program that does.
 import { execFileSync } from 'node:child_process'
 import { existsSync, globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -22,6 +23,18 @@ export function changesHere(root: string): string[] {
 const names: Record<string, string> = {
   electron: 'platform/electron/index.ts',
   '#letta-client': 'platform/letta-client/index.ts',
+}
+
+/** What begins like a place that somebody names; of a file, this and the test beside it. */
+export const placeOf = (named: string) =>
+  named
+    .replaceAll('\\', '/')
+    .replace(/^\.\/|\/$/g, '')
+    .replace(/(?<!\.test)\.tsx?$/, '.')
+
+export function testsAt(places: string[], root: string): string[] {
+  const tests = globSync('{ground,bridge,main,renderer,platform,e2e,scripts}/**/*.test.{ts,tsx}', { cwd: root })
+  return tests.map(path => path.replaceAll('\\', '/')).filter(path => places.some(place => path.startsWith(place)))
 }
 
 const isWalk = (path: string) => path.startsWith('e2e/')

@@ -5,7 +5,7 @@ import { cpSync, existsSync, globSync, rmSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { build } from './build.ts'
-import { changesHere, testsReachedBy } from './reach.ts'
+import { changesHere, placeOf, testsAt, testsReachedBy } from './reach.ts'
 import { installPackages, root, run, runPackage, startPackage } from './steps.ts'
 import { whyNoTests } from './systems.ts'
 
@@ -15,10 +15,23 @@ const changes = given.includes('--changed') ? changesHere(root) : undefined
 const restsOn = /^(package-lock\.json|vitest\.config\.ts)$/
 const onlyChanges = changes !== undefined && !changes.some(path => restsOn.test(path))
 
+/** From the first switch on it is Vitest's, as `-t` with the name of a test. */
+const firstSwitch = given.findIndex(word => word.startsWith('-'))
+const switches = changes || firstSwitch < 0 ? [] : given.splice(firstSwitch)
 /** Folders and files; `main/chat/turn` stands for all that begin so. None stands for everything. */
-const places = changes ? [] : given.map(place => place.replaceAll('\\', '/').replace(/^\.\//, ''))
-const linted = onlyChanges ? changes.filter(path => existsSync(join(root, path))) : placesThere()
-const tested = onlyChanges ? testsReachedBy(changes, root) : places
+const places = changes ? [] : given.map(placeOf)
+const nowhere = places.filter(place => globSync(`${place}*`, { cwd: root }).length === 0)
+if (nowhere.length > 0) {
+  console.error(`Nothing here begins with “${nowhere.join('” or “')}”.`)
+  process.exit(1)
+}
+const linted = onlyChanges
+  ? changes.filter(path => existsSync(join(root, path)))
+  : globSync(
+      places.map(place => `${place}*`),
+      { cwd: root },
+    )
+const tested = onlyChanges ? testsReachedBy(changes, root) : testsAt(places, root)
 const programs = {
   chromium: 'chromium',
   git: 'git',
@@ -51,13 +64,6 @@ function types(): boolean {
   return own.length === 0
 }
 
-function placesThere(): string[] {
-  return globSync(
-    places.map(place => `${place.replace(/\/$/, '')}*`),
-    { cwd: root },
-  )
-}
-
 /** The walks start a build that nobody replaces under them. */
 function buildForWalks(): boolean {
   const folder = join(root, 'out', `test-${process.pid}`)
@@ -87,7 +93,8 @@ const reporters =
 function vitest(project: string, share: number): Parameters<typeof startPackage> {
   const workers = process.env.VITEST_MAX_WORKERS ?? String(Math.ceil(availableParallelism() * share))
   const env = sideBySide ? { ...process.env, VITEST_MAX_WORKERS: workers } : process.env
-  return ['vitest/vitest.mjs', ['run', `--project=${project}`, ...reporters, '--passWithNoTests', ...tested], { env }]
+  const words = [`--project=${project}`, ...reporters, '--passWithNoTests', ...tested, ...switches]
+  return ['vitest/vitest.mjs', ['run', ...words], { env }]
 }
 
 /** What was changed may be nothing that the linter reads. */
@@ -123,6 +130,9 @@ if (testsPassed && !(await testsPassed)) failed.push('tests')
 if (walks) {
   console.log('\n── walks')
   if (!runPackage(...vitest('e2e', 1 / 2))) failed.push('walks')
+}
+if (places.length > 0 && tested.length === 0) {
+  console.log('\nNo tests lie there. "npm test -- --changed" runs those that your changes can reach.')
 }
 if (failed.length > 0) console.error(`\nFailed: ${failed.join(', ')}`)
 else if (noTests) console.log(`\nPassed: ${checks.flatMap(([name, wanted]) => (wanted ? [name] : [])).join(', ')}`)
