@@ -1,5 +1,6 @@
 // Disconnects chats from their bot: one that the person names, and those that lead to a chat that was archived.
 
+import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
 import { fieldsOf, listOf, textOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { setChannelAccess } from './access.ts'
@@ -84,7 +85,7 @@ export async function releaseArchivedChat(bots: Bots, conversationId: string): P
   for (const [key, chat] of Object.entries(settings.discordChannelChats())) {
     if (chat === conversationId) settings.setDiscordChannelChat(key, '')
   }
-  for (const channel_id of ['discord', 'telegram']) {
+  for (const channel_id of CHANNEL_IDS) {
     const leadingThere = async () =>
       listOf((await gatewayRequest('channel_routes_list', { channel_id })).routes)
         .map(fieldsOf)

@@ -1,5 +1,6 @@
 import type { MessageRecord } from '#letta-client'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
 import type { Live } from '../../live/live.ts'
 import { contentText, readMessages } from './message-pages.ts'
 
@@ -30,7 +31,7 @@ function latestChannelActivity(
     for (const [, about] of contentText(message.content).matchAll(NOTICE)) {
       if (isOwn(attributeIn(about!, 'account_id'))) continue
       const source = attributeIn(about!, 'source').toLowerCase()
-      const channel = ['discord', 'telegram'].find(name => source.includes(name))
+      const channel = CHANNEL_IDS.find(name => source.includes(name))
       if (channel) latest.set(channel, Math.max(time, latest.get(channel) ?? 0))
     }
   }
