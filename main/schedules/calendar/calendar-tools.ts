@@ -307,14 +307,14 @@ function whatIsGone(before: CalendarEvent, { end, location, reminderMinutes }: C
 const iso = (moment: number) => new Date(moment).toISOString()
 
 function describe(occurrence: CalendarOccurrence): string {
-  const { id, revision, readOnly, sourceName, title, location, reminderMinutes } = occurrence
+  const { id, revision, readOnly, sourceName, title, location, reminderMinutes, notes } = occurrence
   const tag = readOnly ? `from ${sourceName}, read-only` : `id ${id}, revision ${revision}`
   const reminder = typeof reminderMinutes === 'number' && `reminder ${reminderMinutes} min before`
+  // Else a companion says that nothing is noted there.
+  const noted = notes && 'has notes, which only the user can read'
+  const parts = [title, timesOf(occurrence), location, reminder, noted]
   // A line break in a stranger's title would read as a further event.
-  return `- [${tag}] ${[title, timesOf(occurrence), location, reminder].filter(Boolean).join(' · ')}`.replace(
-    /[\s\u0085]+/g,
-    ' ',
-  )
+  return `- [${tag}] ${parts.filter(Boolean).join(' · ')}`.replace(/[\s\u0085]+/g, ' ')
 }
 
 function timesOf(event: Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>): string {

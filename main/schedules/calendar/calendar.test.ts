@@ -220,6 +220,7 @@ test('a companion hears on which day an event is, and what it has emptied', asyn
 test('what the person has noted at an event stays when a companion adds to it', async () => {
   const { calendar, clock, call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
+  expect(await call('list')).toMatch(/ · Elm Street · has notes, which only the user can read$/)
   let revision = 1
   const leo = 'Leo:\nCard\nBring the card case'
   for (const notes of ['Bring the card', '', 'Bring the card', 'Bring the card\nBring', leo, leo, 'Card'])
