@@ -1,7 +1,7 @@
 // How git reads a memory. A companion writes into that repository, so nothing in it, and nothing of the person's own git
 // settings, may make git run a program, change something or reach out.
 
-/** Before the command. */
+/** Before the command. Whoever the folder belongs to: of one from an earlier Windows that is nobody any more. */
 export const READ_ONLY_GIT_SETTINGS = [
   'core.hooksPath=/dev/null',
   'core.fsmonitor=false',
@@ -9,6 +9,7 @@ export const READ_ONLY_GIT_SETTINGS = [
   'gc.auto=0',
   'maintenance.auto=false',
   'protocol.allow=never',
+  'safe.directory=*',
 ].flatMap(setting => ['-c', setting])
 
 /** The whole environment of such a command. */

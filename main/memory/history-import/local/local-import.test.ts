@@ -24,7 +24,11 @@ function inMemory(files: Record<string, string | Buffer> = { 'MEMORY.md': '# Min
   git('add', '-A')
   git('-c', 'user.name=Wren', '-c', 'user.email=wren@localhost', 'commit', '-qm', 'First')
   const isAtWork = vi.fn(async () => false)
-  const gitEnv = () => ({ PATH: [join(folder, '.git/played'), env.PATH].join(delimiter) })
+  const gitEnv = () => ({
+    PATH: [join(folder, '.git/played'), env.PATH].join(delimiter),
+    // As where the folder was moved over from an earlier Windows.
+    GIT_TEST_ASSUME_DIFFERENT_OWNER: '1',
+  })
   return {
     ...importsFixture('agent-1', { localMemoryDir: () => folder, isAtWork, gitEnv }),
     ...{ folder, git, write, isAtWork },

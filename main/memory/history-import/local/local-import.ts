@@ -54,6 +54,7 @@ const SETTINGS = [
   'core.fsync=added,reference',
   'core.fsyncMethod=batch',
   'maintenance.auto=false',
+  'safe.directory=*',
 ].flatMap(setting => ['-c', setting])
 
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {

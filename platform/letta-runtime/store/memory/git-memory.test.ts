@@ -53,6 +53,16 @@ test('a new memory holds its index alone, or the core memory given to it', async
   })
 })
 
+test('a memory that belongs to the user of an earlier Windows is written, and runs no programs either', async () => {
+  const { memory, git } = await newMemory()
+  git('config', 'filter.own.clean', 'touch ran; cat')
+  writeFileSync(join(memory.folder, '.gitattributes'), '*.md filter=own\n')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  expect(existsSync(join(memory.folder, 'ran'))).toBe(false)
+})
+
 test('whoever has git leave out notes in all their repositories gets a memory', async () => {
   const ignored = join(temporaryFolder(), 'ignored')
   writeFileSync(ignored, 'MEMORY.md\n')

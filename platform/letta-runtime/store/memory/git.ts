@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { gitErrorCode, isMissing } from '../../../../ground/error-code.ts'
 import { GIT_REDIRECTS } from '../../../../ground/git-redirects.ts'
-import { againstPrograms, asEnvironment } from './own-programs.ts'
+import { againstPrograms, asEnvironment, WHOEVER_OWNS_IT } from './own-programs.ts'
 
 export interface GitOptions {
   env?: Record<string, string>
@@ -43,7 +43,7 @@ export async function gitBytes(folder: string, args: string[], options: GitOptio
   return await new Promise((resolve, reject) => {
     const child = execFile(
       'git',
-      ['--literal-pathspecs', ...SETTINGS, ...args],
+      ['--literal-pathspecs', ...WHOEVER_OWNS_IT, ...SETTINGS, ...args],
       {
         cwd: folder,
         env: { ...env, ...asEnvironment(settings, env) },

@@ -9,6 +9,9 @@ import { promisify } from 'node:util'
 
 type Settings = [name: string, value: string][]
 
+/** A memory that was moved over from an earlier Windows still belongs to that one's user, and git would refuse it. */
+export const WHOEVER_OWNS_IT = ['-c', 'safe.directory=*']
+
 /** The names as git lists them: in small letters but for what stands between the first and the last dot. */
 const OVERRULED: [name: RegExp, value: string, instead?: string][] = [
   [/^filter\..*\.(?:clean|smudge|process)$/s, ''],
@@ -65,7 +68,7 @@ const areHarmless = async (folder: string) =>
 
 /** Those of the repository itself; what the person has set for all of theirs is theirs. */
 async function settingsIn(folder: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  const args = ['config', '--list', '--includes', '--show-scope', '--name-only', '-z']
+  const args = [...WHOEVER_OWNS_IT, 'config', '--list', '--includes', '--show-scope', '--name-only', '-z']
   const { stdout } = await promisify(execFile)('git', args, {
     cwd: folder,
     env,
