@@ -18,7 +18,7 @@ const NAMES_DAY = /\b\d{4}-\d\d\b/
 export const historyTool: Tool = {
   name: 'conversation_search',
   description:
-    'Searches everything that was ever said in your conversations. What has most of the words comes first, and the newest of it.',
+    'Searches everything that was ever said in your conversations. What has most of the words comes first, and the newest of it. Conversations imported from other apps are in your memory instead.',
   parameters: record(
     { query: string('Words to look for, or a question; also the month or day when it was said, as in "trip 2026-04"') },
     ['query'],
