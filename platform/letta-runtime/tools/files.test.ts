@@ -426,6 +426,11 @@ test('a search of the home finds what the person has there, and not what program
   expect(await run('Grep', { pattern: 'Ana', glob: '.ssh/*' })).toBe(`Nothing matches.\n${left}`)
   expect(await run('Glob', { pattern: '*ana*' })).toBe(['.anarc', 'Letters/ana.md', ...clouds, left].join('\n'))
   expect(await run('Grep', { pattern: 'Ana', path: '.anarc' })).toBe('.anarc:1: Ana')
+
+  const ubuntu = folder({ 'ana.md': 'Ana', 'snap/thunderbird/common/Inbox': 'Ana' })
+  vi.stubEnv('TALLOWMERE_USER_HOME', ubuntu.cwd)
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'linux' } }))
+  expect(await ubuntu.run('Grep', { pattern: 'Ana' })).toMatch(/^ana.md:1: Ana\n\(Not searched: snap\. Hidden/)
 })
 
 test('what was found in another folder has the name by which it is read', async () => {

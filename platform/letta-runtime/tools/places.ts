@@ -111,6 +111,8 @@ export const LIBRARY = /Library[\\/](?!(?:Mobile Documents|CloudStorage)[\\/])/
 const HIDDEN_AT_HOME: Partial<Record<NodeJS.Platform, RegExp>> = {
   darwin: RegExp(`^~/(?:\\.|${LIBRARY.source})`, 'i'),
   win32: /^~[\\/](?:\.|AppData[\\/])/i,
+  // Ubuntu's browser and mail program keep everything there.
+  linux: /^~\/(?:\.|snap\/)/,
 }
 
 /** There lies what shells, logins and other programs obey, and what Tallowmere keeps. */

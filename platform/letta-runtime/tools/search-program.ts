@@ -27,14 +27,19 @@ async function programPath(): Promise<string> {
 /** Hidden files are searched too. Of these folders the last ones hold the runtime's keys. */
 const PLACES = ['--hidden', ...['node_modules', '.git', '.letta'].flatMap(name => ['--iglob', `!${name}`])]
 
+/** On macOS, documents in iCloud and other clouds lie in "Library". */
+const LIBRARIES: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: '/Library/{[!cm],c[!l],m[!o]}*',
+  win32: '/AppData',
+  linux: '/snap',
+}
+
 /**
  * What programs keep for themselves in the person's home: keys, and many times more files than the person has. The names of
- * the files right there are found. On macOS, documents in iCloud and other clouds lie in "Library".
+ * the files right there are found.
  */
-function ofPrograms(what: 'names' | 'text'): string[] {
-  const library = { darwin: ['/Library/{[!cm],c[!l],m[!o]}*'], win32: ['/AppData'] }[process.platform as string] ?? []
-  return [what === 'names' ? '/.*/' : '/.*', ...library].flatMap(place => ['--iglob', `!${place}`])
-}
+const ofPrograms = (what: 'names' | 'text') =>
+  [what === 'names' ? '/.*/' : '/.*', LIBRARIES[process.platform] ?? []].flat().flatMap(at => ['--iglob', `!${at}`])
 
 export const isHome = (folder: string) => folder === realPath(personsHome())
 

@@ -90,11 +90,16 @@ test('"always" goes as far as it says: to a folder, and never through a link out
   expect(asks('Read', 'standard', '~/.bashrc')).toEqual([])
   expect(always('Read', 'standard', '~/.ssh/id')).toBe('Always allow Read in ~/.ssh')
   expect(asks('Read', 'standard', '~/.ssh/id')).toBeNull()
-  mkdirSync(join(home, 'Library'))
-  expect(asks('Grep', 'standard', '~/Library')).toBeNull()
-  vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }))
-  expect(asks('Grep', 'standard', '~/Library')).toHaveLength(1)
-  vi.unstubAllGlobals()
+  for (const [platform, open, hidden] of [
+    ['linux', 'Library', 'snap'],
+    ['darwin', 'snap', 'Library'],
+  ]) {
+    for (const name of [open, hidden]) mkdirSync(join(home, name!), { recursive: true })
+    vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }))
+    expect(asks('Grep', 'standard', `~/${open}`)).toBeNull()
+    expect(asks('Grep', 'standard', `~/${hidden}`)).toHaveLength(1)
+    vi.unstubAllGlobals()
+  }
   const script = join(folder, 'skills/tea/brew.py')
   expect(always('Write', 'standard', script, { cwd: home })).toMatch(/^Always allow Write in ~\/\.letta\/.*\/tea$/)
   expect(asks('Write', 'standard', script, { cwd: home })).toBeNull()
