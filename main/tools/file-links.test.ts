@@ -1,4 +1,5 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { shell } from 'electron'
@@ -23,6 +24,7 @@ test.each([
   ['Letta-Sandbox-Download/report.pdf', '/report.pdf'],
   ['https://example.org/a.md', undefined],
   ['a.md', 'a.md'],
+  ['~/a.md', `${homedir()}/a.md`],
   ['notes/a%20b.md:12', 'notes/a%20b.md:12'],
   ['a.md:12', 'a.md:12'],
   ['tel:12', undefined],

@@ -1,5 +1,6 @@
 // Companions name files in their replies as links. One that is on this computer opens in its own program.
 import { lstat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { extname, posix, win32 } from 'node:path'
 import { shell } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
@@ -62,7 +63,8 @@ export async function openFileLink(
 export function filePathFromLink(href: string): string | undefined {
   const link = href.trim()
   const inSandbox = /^#?letta-sandbox-download\/+(.*)$/is.exec(link)?.[1]
-  const path = inSandbox === undefined ? (/^file:\/\//i.test(link) ? pathOfAddress(link) : link) : `/${inSandbox}`
+  const named = /^file:\/\//i.test(link) ? pathOfAddress(link) : link.replace(/^~(?=[\\/])/, () => homedir())
+  const path = inSandbox === undefined ? named : `/${inSandbox}`
   const isFile = path !== undefined && (isWhole(path) || isRelativePath(path))
   return isFile && !isNetworkOrDevicePath(path) && !path.includes('\0') ? path : undefined
 }
