@@ -171,6 +171,9 @@ test('a note is found by its name, its headings and the words of a question', as
     put(`diary/${day}.md`, '---\nname: day\ndescription: Had tea with Ana.\n---\nHad tea with Ana.')
   const tea = await look({ query: 'Who is Ana?' })
   expect(tea).toMatch(/^p1\.md: A friend from school$/m)
+  expect(tea.split('\n').slice(30)).toEqual([
+    expect.stringMatching(/^\(And \d+ more lines\. Further words find fewer\.\)$/),
+  ])
   expect(new Set(tea.match(/diary\/\d+/g)).size).toBe(tea.match(/diary/g)!.length)
 })
 

@@ -123,6 +123,8 @@ async function search(query: string, { memory, signal }: ToolContext): Promise<s
   const left = [...shown].filter(([, count]) => count > MOST_OF_A_NOTE).map(([path]) => path)
   const found = [
     ...own.slice(0, MOST_LINES).map(asHit),
+    // Else a companion takes these for all of them.
+    ...(own.length > MOST_LINES ? [`(And ${own.length - MOST_LINES} more lines. Further words find fewer.)`] : []),
     ...(left.length > 0 ? [`${MORE_STANDS_IN}${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
   ]
   const archived = await searchArchives(memory, query, signal)
