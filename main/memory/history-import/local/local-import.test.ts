@@ -28,6 +28,8 @@ function inMemory(files: Record<string, string | Buffer> = { 'MEMORY.md': '# Min
     PATH: [join(folder, '.git/played'), env.PATH].join(delimiter),
     // As where the folder was moved over from an earlier Windows.
     GIT_TEST_ASSUME_DIFFERENT_OWNER: '1',
+    LC_ALL: 'C.UTF-8',
+    LANGUAGE: 'de',
   })
   return {
     ...importsFixture('agent-1', { localMemoryDir: () => folder, isAtWork, gitEnv }),
@@ -184,7 +186,7 @@ test('neither a hook nor a list of ignored names for all of somebody’s reposit
 test('an import waits for a companion that is just saving a note', async () => {
   const { bring, write, folder, git } = inMemory({ 'notes.md': '' })
   write('.git/index.lock', '')
-  setTimeout(() => rmSync(join(folder, '.git/index.lock')), 600)
+  setTimeout(() => rmSync(join(folder, '.git/index.lock')), 2000)
   expect(await bring([BEES])).toMatchObject({ conversations: 1 })
   expect(git('status', '--porcelain')).toBe('')
 })

@@ -58,7 +58,8 @@ const SETTINGS = [
 ].flatMap(setting => ['-c', setting])
 
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {
-  const options = { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES }
+  // That the repository is locked, or the disk full, is known by git's English words.
+  const options = { cwd, env: { ...env, LC_ALL: 'C' }, maxOutputBytes: MAX_OUTPUT_BYTES }
   return (await despiteGitLocks(() => runGit([...SETTINGS, ...args], options))).toString()
 }
 
