@@ -15,6 +15,7 @@ import {
 } from '../../models/fixture/wire-formats.ts'
 import type { Json } from '../../protocol/frames.ts'
 import { textOf } from '../../server.fixture.ts'
+import { fitMessages } from './fit-messages.ts'
 
 const tokensOf = ({ text }: Asked) => Math.ceil(text.length / 3.7)
 const words = (tokens: number) => 'and so on '.repeat(tokens * 0.4)
@@ -623,3 +624,16 @@ test.each([
     expect(await listed(client)).toEqual([size])
   },
 )
+
+test('of many files that were read at once, a model with little room is told which is which', () => {
+  const calls = Array.from({ length: 30 }, (_, index) => ({
+    type: 'toolCall',
+    id: `call-${index}`,
+    name: 'Read',
+    arguments: { file_path: `Receipts/Scan ${index} of March.pdf` },
+  }))
+  const results = calls.map(({ id }) => ({ role: 'toolResult', toolCallId: id, content: words(1_000) }))
+  const [asked, result] = fitMessages([{ role: 'assistant', content: calls }, ...results] as never, 9_000, 0)
+  expect(asked!.content).toEqual(calls)
+  expect(JSON.stringify(result)).toContain('Shortened to fit')
+})

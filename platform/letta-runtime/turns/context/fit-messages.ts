@@ -55,11 +55,13 @@ function shortened(message: StoredMessage, tokens: number): StoredMessage {
     return { ...message, content: shortenedParts(parts, tokens) }
   }
   const parts = message.content.filter(part => part.type !== 'thinking')
-  const each = tokens / Math.max(1, parts.length)
-  const content = parts.map(part => {
-    if (part.type === 'text') return { ...part, text: shortenedText(part.text, each) }
-    const input = JSON.stringify(part.arguments)
-    return estimateTokens(input) > each ? { ...part, arguments: { shortened: shortenedText(input, each) } } : part
+  const texts = parts.map(part => (part.type === 'text' ? part.text : JSON.stringify(part.arguments)))
+  // Of many files that were read at once, it must know which is which.
+  const most = fairShare(texts.map(estimateTokens), tokens)
+  const content = parts.map((part, index) => {
+    const text = shortenedText(texts[index]!, most)
+    if (text === texts[index]) return part
+    return part.type === 'text' ? { ...part, text } : { ...part, arguments: { shortened: text } }
   })
   // A provider checks its signature over the whole message. Under another interface's name it is sent without one.
   return { ...message, content, api: 'shortened' }
