@@ -80,7 +80,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const lines = found.slice(0, MAX_LINES).map(describe)
     const next = found[MAX_LINES]
     // Else a companion says that nothing is planned there.
-    if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${toldTimes(next).start} on.)`)
+    if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${clockTimes(next).start} on.)`)
     return lines.join('\n') || 'Nothing in the calendar for that time.'
   }
 
@@ -317,8 +317,16 @@ function describe(occurrence: CalendarOccurrence): string {
   return `- [${tag}] ${parts.filter(Boolean).join(' · ')}`.replace(/[\s\u0085]+/g, ' ')
 }
 
-function timesOf(event: Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>): string {
+type Times = Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>
+
+/** Whoever moves an event past the next change of the clocks would keep the offset that it had, and be an hour off. */
+function clockTimes(event: Times) {
   const { start, end } = toldTimes(event)
+  return { start: start.slice(0, 16), end: end?.slice(0, 16) }
+}
+
+function timesOf(event: Times): string {
+  const { start, end } = clockTimes(event)
   if (event.allDay) return `${start}${end ? ` to ${end} (end exclusive)` : ''} (all day)`
   return `${start}${end ? ` – ${end}` : ''}`
 }
