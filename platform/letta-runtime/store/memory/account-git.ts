@@ -8,6 +8,8 @@ export async function accountGit(access: AccountAccess, url: string, folder: str
   // In the environment, since everybody can read a command line; after the settings that the person's git needs.
   const settings = {
     [`http.${url}.extraHeader`]: `Authorization: Basic ${credentials}`,
+    // Git for Windows opens a window for a password where the sign-in has ended, and waits for it.
+    [`credential.${url}.helper`]: '',
     'http.followRedirects': 'false',
     'http.lowSpeedLimit': '1',
     'http.lowSpeedTime': '15',
@@ -19,5 +21,5 @@ export async function accountGit(access: AccountAccess, url: string, folder: str
     [`GIT_CONFIG_VALUE_${before + index}`, value],
   ])
   const count = String(before + Object.keys(settings).length)
-  await git(folder, args, { env: { ...Object.fromEntries(env), GIT_CONFIG_COUNT: count } })
+  await git(folder, args, { env: { ...Object.fromEntries(env), GIT_CONFIG_COUNT: count, GIT_ASKPASS: '' } })
 }
