@@ -69,6 +69,7 @@ const format = (options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
 const TIME = format({ hour: '2-digit', minute: '2-digit' })
 const DAY = format({ weekday: 'long', day: 'numeric', month: 'long' })
+const SHORT_DAY = format({ day: 'numeric', month: 'short' })
 const MONTH = format({ month: 'long', year: 'numeric' })
 
 /** What the computer's clock reads at that time, as if it were UTC. */
@@ -88,5 +89,8 @@ export function dayLabel(day: string, present: string): string {
 
 export function timeLabel({ allDay, start, end }: CalendarOccurrence): string {
   if (allDay) return 'All day'
-  return end ? `${localTime(start)} – ${localTime(end)}` : localTime(start)
+  if (!end) return localTime(start)
+  // A weekend away would read as two hours.
+  const isLong = parseDateTime(end) - parseDateTime(start) >= DAY_MS
+  return `${localTime(start)} – ${isLong ? SHORT_DAY.format(clockReading(end)) : localTime(end)}`
 }
