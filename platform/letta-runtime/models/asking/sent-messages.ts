@@ -61,17 +61,12 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
     } else {
       const toolCallId = calls.get(message.toolCallId)
       const content = seen(message.content)
-      const last = sent.findLast(other => other.role !== 'toolResult' || other.toolCallId === toolCallId)
-      if (!toolCallId) {
+      if (toolCallId) addResult(sent, { ...message, toolCallId, content: content.filter(saysSomething) }, calls)
+      else {
         // No provider takes a result without its call right before it.
         calls.clear()
         say(sent, message, [text(`[Result of ${message.toolName}]`), ...content])
-      } else if (last?.role === 'toolResult') {
-        // A computer that starts closes off what was left open, though another one may still be at it. No provider takes
-        // two results of a call, nor a picture in one that failed.
-        last.content.push(...content.filter(saysSomething))
-        last.isError &&= message.isError
-      } else addResult(sent, { ...message, toolCallId, content }, [...calls.values()])
+      }
     }
   }
   return sent.map(message => (message.role === 'user' ? withPlainText(message) : message))
@@ -96,14 +91,26 @@ function addAnswer(sent: StoredMessage[], answer: AssistantMessage): void {
 }
 
 /**
- * Results are stored as their tools end, but many models see no ids and go by the order of the `calls`. Anthropic refuses
- * an empty text.
+ * Results are stored as their tools end, but many models see no ids and go by the order of the `calls`. Providers want them
+ * right behind their answer, where another computer may have written one of its own meanwhile.
  */
-function addResult(sent: StoredMessage[], result: ToolResultMessage, calls: string[]): void {
-  const content = result.content.filter(saysSomething)
-  const place = calls.indexOf(result.toolCallId)
-  const before = sent.findLastIndex(other => other.role !== 'toolResult' || calls.indexOf(other.toolCallId) < place)
-  sent.splice(before + 1, 0, { ...result, content: content.length > 0 ? content : [text('(no output)')] })
+function addResult(sent: StoredMessage[], result: ToolResultMessage, calls: Map<string, string>): void {
+  const { toolCallId, content } = result
+  const order = [...calls.values()]
+  const isCall = (part: { type: string; id?: string }) => part.type === 'toolCall' && part.id === toolCallId
+  let at = sent.findLastIndex(({ role, content }) => role === 'assistant' && content.some(isCall)) + 1
+  for (let other = sent[at]; other?.role === 'toolResult'; other = sent[++at]) {
+    if (other.toolCallId === toolCallId) {
+      // A computer that starts closes off what was left open, though another one may still be at it. No provider takes two
+      // results of a call, nor a picture in one that failed.
+      other.content.push(...content)
+      other.isError &&= result.isError
+      return
+    }
+    if (order.indexOf(other.toolCallId) > order.indexOf(toolCallId)) break
+  }
+  // Anthropic refuses an empty text.
+  sent.splice(at, 0, { ...result, content: content.length > 0 ? content : [text('(no output)')] })
 }
 
 /** Some models refuse two messages of the person in a row. */

@@ -38,6 +38,13 @@ test('a call has one result, also when another computer closed it off before it 
   ])
 })
 
+test('a result stands behind its call, also when a laptop woke in between and wrote down what it had answered', () => {
+  const late = answered('late', [text('Good night.')])
+  expect(sent(true, answered('calls', [call('a'), call('b')]), late, result('b', 'B'), result('a', 'A'))).toMatchObject(
+    [{ role: 'user' }, { id: 'calls' }, { toolCallId: 'a' }, { toolCallId: 'b' }, { id: 'late' }],
+  )
+})
+
 test('the person and the model take turns, also after a blank answer and in a restored chat', () => {
   const blank = answered('blank', [{ type: 'thinking', thinking: 'Hm.' }, text('\n')])
   expect(sent(true, blank, said('Well?'))).toMatchObject([{ content: expect.stringMatching(/Hi\n.*\nWell\?$/) }])
