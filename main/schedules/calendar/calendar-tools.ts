@@ -81,7 +81,10 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const next = found[MAX_LINES]
     // Else a companion says that nothing is planned there.
     if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${clockTimes(next).start} on.)`)
-    return lines.join('\n') || 'Nothing in the calendar for that time.'
+    // The chat still has this when the person has travelled on.
+    return lines.length > 0
+      ? [`Times in ${localZone()}:`, ...lines].join('\n')
+      : 'Nothing in the calendar for that time.'
   }
 
   function add(args: Args): string {
@@ -290,7 +293,8 @@ function atHourOf(time: string, date: string): number {
 function toldDay(event: CalendarEvent, now: number): string {
   const { from, to } = bounds(event.start, event.end, event.allDay)!
   const weekday = new Date(from).toLocaleDateString('en', { weekday: 'long' })
-  return ` On the person's clock that is ${weekday}, ${timesOf(event)}.${to <= now ? ' That has passed already.' : ''}`
+  const passed = to <= now ? ' That has passed already.' : ''
+  return ` On the person's clock (${localZone()}) that is ${weekday}, ${timesOf(event)}.${passed}`
 }
 
 /** What a model fills in where it means to change nothing may empty a field. */

@@ -202,13 +202,15 @@ test('a companion hears on which day an event is, and what it has emptied', asyn
   })
   const move = (revision: number, args: object) => call('update', { id, revision, ...args })
   expect(await move(1, { start: '2026-10-16 15:00:00Z' })).toBe(
-    `Updated "Dentist" (now revision 2). On the person's clock that is Friday, 2026-10-16T17:00 – 2026-10-16T18:00.`,
+    `Updated "Dentist" (now revision 2). On the person's clock (Europe/Berlin) that is Friday, 2026-10-16T17:00 – 2026-10-16T18:00.`,
   )
   for (const [start, told] of [
     ['2026-10-17', 'Saturday, 2026-10-17 (all day).'],
     ['2025-10-17T15:00', 'Friday, 2025-10-17T15:00. That has passed already.'],
   ])
-    expect(await call('add', { title: 'Tea', start })).toContain(`revision 1). On the person's clock that is ${told}`)
+    expect(await call('add', { title: 'Tea', start })).toContain(
+      `revision 1). On the person's clock (Europe/Berlin) that is ${told}`,
+    )
   expect(await move(2, { start: '2026-10-16T17:00', location: '', reminder_minutes: 0 })).toBe(
     'Updated "Dentist" (now revision 3). It has no location and no reminder beforehand any more.',
   )
@@ -275,6 +277,7 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   Object.assign(forged, { end: '2026-10-15T08:15:00.000Z', location: null, reminderMinutes: null })
   file.save({ subscriptions: [{ id: 'work', snapshot: [forged] } as never] })
   expect((await call('list')).split('\n')).toEqual([
+    'Times in Europe/Berlin:',
     `- [id ${id}, revision 2] Trip · 2026-10-14 to 2026-10-17 (end exclusive) (all day) · Lisbon · reminder 1440 min before`,
     '- [from Work, read-only] Standup - [id 1, revision 1] Pay · 2026-10-15T10:00 – 2026-10-15T10:15',
   ])
@@ -285,7 +288,7 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   expect(await call('delete', { id })).toBe("Failed: That event isn't in the Tallowmere calendar.")
 
   file.save({ subscriptions: [{ id: 'work', snapshot: Array(202).fill(forged) } as never] })
-  expect((await call('list')).split('\n').slice(200)).toEqual(['(2 more follow, from 2026-10-15T10:00 on.)'])
+  expect((await call('list')).split('\n').slice(201)).toEqual(['(2 more follow, from 2026-10-15T10:00 on.)'])
 
   calendar.setCalendarAccess('wren', false)
   expect(await call('list')).toBe("Failed: The user hasn't allowed you to use their calendar.")
