@@ -2,8 +2,10 @@
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { callerOf } from '../../cloud/fixture/caller.ts'
 import { startCloud } from '../../cloud/index.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import { listOf, playProvider } from '../models/fixture/played-provider.ts'
 import type { Json } from '../protocol/frames.ts'
 import { start, TestClient, TestServer, textOf } from '../server.fixture.ts'
 
@@ -48,6 +50,18 @@ test('turns of an account’s agent run here, with the sign-in handed over', asy
   expect(listed.find(({ message_type }: Json) => message_type === 'user_message').otid).toBe('sent')
   const { entries } = await client.request('list_memory', { agent_id: chat.agent_id, include_references: true })
   expect(entries).toContainEqual(expect.objectContaining({ relative_path: 'facts.md' }))
+})
+
+test('a computer that was just started takes the model that was chosen on another one', async () => {
+  const cloud = await account()
+  const call = callerOf(cloud)
+  const { url } = await playProvider({ '/models': listOf('large') })
+  await call('POST /v1/providers', { name: 'own', provider_type: 'openai', api_key: 'key', base_url: url })
+  const agent_id = (await call('POST /v1/agents', { name: 'Wren', model: 'built-in/companion' })).body.id
+  const env = { LETTA_BASE_URL: cloud.apiUrl, LETTA_API_KEY: cloud.createApiKey() }
+  const client = await (await TestServer.start({ backend: 'api', env })).connect()
+  await client.open({ agent_id, conversation_id: 'default' }, { execution_settings: { model: 'own/large' } })
+  expect((await call(`GET /v1/agents/${agent_id}`)).body.model).toBe('own/large')
 })
 
 test('a listening computer is online, serves a session through the account, and comes back after a cut', async () => {

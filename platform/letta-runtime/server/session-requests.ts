@@ -156,7 +156,12 @@ async function startedScope({ runtime, frame }: Call): Promise<Scope> {
 async function choose(runtime: Runtime, scope: Scope, model: unknown, effort: unknown): Promise<void> {
   const update: Pick<AgentUpdate, 'model' | 'model_settings'> = {}
   if (typeof model === 'string' && model !== '') {
-    const found = runtime.models.find(model)
+    let found = runtime.models.find(model)
+    if (!found) {
+      // Another computer of the account, that was just started, hasn't read its models yet.
+      await runtime.models.refresh(true)
+      found = runtime.models.find(model)
+    }
     if (!found) throw new Error(`unknown model: ${model}`)
     update.model = found.handle
   }
