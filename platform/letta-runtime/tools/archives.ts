@@ -21,8 +21,14 @@ interface ArchivedFile {
   file: string
 }
 
+/** Of an imported conversation. */
+const dayOf = ({ path }: ArchivedFile) => /-(\d{4}-\d\d\/\d\d)-/.exec(path)?.[1] ?? ''
+
 /** What an import writes around the words of a conversation: its dates and links would be taken for what was said. */
 const FRAME = /^(?:\*\*.+\*\* · \d{4}-\d\d-\d\d |Imported from \w+\. |Continues (?:from|in) \[\[)/
+
+/** Else a companion takes these for all of them. */
+const HAS_MORE = '(There is more on this. Further words, or a month as in “2024-05”, find the rest.)'
 
 const prefixOf = ({ name }: AttachedCopy) => `attached/${encodeURIComponent(name)}/`
 
@@ -81,16 +87,21 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
     remarks.push(unreachable(error))
   }
 
-  const texts = files.filter(({ path }) => isWritten(path))
+  // Of lines that are as close the latest count: how somebody's knee is, the first talk about it doesn't tell.
+  const texts = files.filter(({ path }) => isWritten(path)).sort((one, other) => dayOf(other).localeCompare(dayOf(one)))
   // Words hold only letters and digits; "email" may be written "e-mail". This passes over most lines before they are taken
   // apart.
   const mayMatch = new RegExp(words.map(word => rootOf(word).replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))
   let best: PlacedLine[] = []
+  let isCut = false
   for (let start = 0; start < texts.length; start += AT_ONCE) {
     signal.throwIfAborted()
     const found = await Promise.all(texts.slice(start, start + AT_ONCE).map(file => linesWith(mayMatch, file)))
-    best = fewOfEachFirst(closestLines([...best, ...found.flat()], query)).slice(0, MOST_HITS)
+    const closest = closestLines([...best, ...found.flat()], query)
+    isCut ||= closest.length > MOST_HITS
+    best = fewOfEachFirst(closest).slice(0, MOST_HITS)
   }
+  if (isCut && best.length === MOST_HITS) remarks.push(HAS_MORE)
   const match = matchFor(query)
   return [...best.map(({ place, line }) => `${place}: ${partAround(line, match, SHOWN)}`), ...remarks]
 }

@@ -76,7 +76,8 @@ test('an imported history is found when it is asked for, and crowds out none of 
   const look = lookInto(memory)
   expect((await look({})).match(/^- history.*/gm)).toEqual(['- history/MEMORY.md', '- history/imports-claude.md'])
   const found = (await look({ query: 'Do bees dance?' })).split('\n')
-  expect(found).toHaveLength(21)
+  expect(found).toHaveLength(22)
+  expect(found.at(-1)).toMatch(/^\(There is more on this\./)
   expect(found[0]).toBe('work/bees.md:1: I keep bees.')
   expect(found[1]).toMatch(/^history\/claude-undated\/hive\.md:1: ….{100,}Bees dance\..{100,}…$/)
   for (const query of ['What do you know?', 'What is my name?'])
@@ -107,6 +108,11 @@ test('an imported history is found when it is asked for, and crowds out none of 
   kitchen('chatgpt-2024-03/Kitchen floor', 'Cork for the kitchen, then.')
   const hits = (await look({ query: 'kitchen' })).split('\n').map(hit => /[^/]+(?=\.md)/.exec(hit)?.[0])
   expect(hits.slice(0, 7)).toEqual([...Array(5).fill('New kitchen'), 'Kitchen floor', 'Soup 0'])
+
+  const days = ['2023-02/12', '2024-06/03', '2024-06/20', '2026-03/01']
+  for (const day of days) put(`history/chatgpt-${day}-knee.md`, 'My knee, once more.\n\n'.repeat(6))
+  const knees = (await look({ query: 'How is my knee?' })).match(/\d{4}-\d\d\/\d\d/g)
+  expect([...new Set(knees)]).toEqual(days.toReversed())
 
   put('history/claude-undated/trip.md', '去年、東京に行きました。')
   expect(await look({ query: '東京' })).toBe('history/claude-undated/trip.md:1: 去年、東京に行きました。')
