@@ -7,7 +7,7 @@ import { comparable, matchFor, rootOf, wordsOf } from '../../../ground/search-wo
 import { frontMatter, isImported, isWritten, memoryPaths, toldOf } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { closestLines, type PlacedLine, partAround, writtenLines } from './closest-lines.ts'
+import { closestLines, latestFirst, type PlacedLine, partAround, writtenLines } from './closest-lines.ts'
 
 const AT_ONCE = 32
 const MOST_HITS = 20
@@ -20,9 +20,6 @@ interface ArchivedFile {
   path: string
   file: string
 }
-
-/** Of an imported conversation. */
-const dayOf = ({ path }: ArchivedFile) => /-(\d{4}-\d\d\/\d\d)-/.exec(path)?.[1] ?? ''
 
 /** What an import writes around the words of a conversation: its dates and links would be taken for what was said. */
 const FRAME = /^(?:\*\*.+\*\* · \d{4}-\d\d-\d\d |Imported from \w+\. |Continues (?:from|in) \[\[)/
@@ -87,8 +84,7 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
     remarks.push(unreachable(error))
   }
 
-  // Of lines that are as close the latest count: how somebody's knee is, the first talk about it doesn't tell.
-  const texts = files.filter(({ path }) => isWritten(path)).sort((one, other) => dayOf(other).localeCompare(dayOf(one)))
+  const texts = files.filter(({ path }) => isWritten(path)).sort((one, other) => latestFirst(one.path, other.path))
   // Words hold only letters and digits; "email" may be written "e-mail". This passes over most lines before they are taken
   // apart.
   const mayMatch = new RegExp(words.map(word => rootOf(word).replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))

@@ -28,6 +28,16 @@ export function closestLines<T extends Line>(lines: T[], query: string): T[] {
     .map(({ hit }) => hit)
 }
 
+/** As in a diary, or of an imported conversation. */
+const dayIn = (path: string) => /\d{4}-\d\d(?:[-/]\d\d)?(?!\d)/.exec(path)?.[0]
+
+/**
+ * Of lines that are as close the latest count: how somebody's knee is, the first talk about it doesn't tell. What has no day
+ * holds at any time, and comes before them.
+ */
+export const latestFirst = (path: string, other: string) =>
+  (dayIn(other) ?? '9999').localeCompare(dayIn(path) ?? '9999')
+
 /** Of a long text, what stands around what was found. */
 export function partAround(text: string, { placeIn }: Match, size: number): string {
   if (text.length <= size) return text

@@ -107,7 +107,7 @@ test('an imported history is found when it is asked for, and crowds out none of 
   kitchen('chatgpt-2024-02/New kitchen', 'The kitchen is old.\n\n'.repeat(40))
   kitchen('chatgpt-2024-03/Kitchen floor', 'Cork for the kitchen, then.')
   const hits = (await look({ query: 'kitchen' })).split('\n').map(hit => /[^/]+(?=\.md)/.exec(hit)?.[0])
-  expect(hits.slice(0, 7)).toEqual([...Array(5).fill('New kitchen'), 'Kitchen floor', 'Soup 0'])
+  expect(hits.slice(0, 7)).toEqual(['Kitchen floor', ...Array(5).fill('New kitchen'), 'Soup 0'])
 
   const days = ['2023-02/12', '2024-06/03', '2024-06/20', '2026-03/01']
   for (const day of days) put(`history/chatgpt-${day}-knee.md`, 'My knee, once more.\n\n'.repeat(6))
@@ -173,14 +173,16 @@ test('a note is found by its name, its headings and the words of a question', as
   expect(cats).toHaveLength(11)
   expect(cats.at(-1)).toBe('(More of this stands in long.md: read it with path.)')
   // However often a diary names somebody.
-  for (let day = 1; day <= 31; day++)
-    put(`diary/${day}.md`, '---\nname: day\ndescription: Had tea with Ana.\n---\nHad tea with Ana.')
+  for (let day = 10; day <= 41; day++)
+    put(`diary/20${day}-05-01.md`, '---\nname: day\ndescription: Had tea with Ana.\n---\nHad tea with Ana.')
   const tea = await look({ query: 'Who is Ana?' })
   expect(tea).toMatch(/^p1\.md: A friend from school$/m)
   expect(tea.split('\n').slice(30)).toEqual([
     expect.stringMatching(/^\(And \d+ more lines\. Further words find fewer\.\)$/),
   ])
-  expect(new Set(tea.match(/diary\/\d+/g)).size).toBe(tea.match(/diary/g)!.length)
+  const days = tea.match(/(?<=diary\/)\d+/g)!
+  expect(days).toEqual([...new Set(days)].sort().reverse())
+  expect(days[0]).toBe('2041')
 })
 
 test('a note gets its ending, goes only on purpose, and stands as it was after a refusal', async () => {

@@ -13,7 +13,7 @@ import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../st
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { listAttached, mayBeAttached, readAttached, refuseAttached, searchArchives } from './archives.ts'
-import { closestLines, type PlacedLine } from './closest-lines.ts'
+import { closestLines, latestFirst, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { changedNote, deletedNote, hasNews, isGone, knowsNote, sawNote } from './seen-notes.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
@@ -111,6 +111,7 @@ const SIGNPOST = '](history/)'
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
     .filter(({ relative_path: path }) => isWritten(path) && !/^skills\//.test(path) && !IMPORT_RECORD.test(path))
+    .sort((one, other) => latestFirst(one.relative_path, other.relative_path))
     .flatMap(linesOf)
     .filter(({ line }) => !line.includes(SIGNPOST))
   const shown = new Map<string, number>()
