@@ -39,8 +39,9 @@ export const plainCallId = (from: string) =>
 
 export function sentMessages(messages: StoredMessage[], reader: Reader): StoredMessage[] {
   const sent: StoredMessage[] = []
-  /** The ids under which the calls of the last answer went. */
-  const calls = new Map<string, string>()
+  /** By the ids under which their calls are stored. */
+  const results = new Map<string, ToolResultMessage>()
+  const open = new Set<StoredMessage>()
   const builtIn = messages.findLastIndex(message => message.role === 'assistant' && message.api === BUILT_IN)
   const first = builtIn < 0 ? undefined : messages.slice(builtIn).find(({ role }) => role === 'user')
 
@@ -49,24 +50,23 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
   for (const message of messages) {
     if (message.role === 'assistant') {
       const answer = sentAnswer(message, reader)
-      const ids = (of: AssistantMessage) => of.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : []))
-      const stored = ids(message)
-      if (sent.at(-1)?.role !== 'assistant') calls.clear()
-      for (const [index, id] of ids(answer).entries()) calls.set(stored[index]!, id)
-      if (answer.content.some(saysSomething)) addAnswer(sent, answer)
+      if (answer.content.some(saysSomething)) addAnswer(sent, answer, open)
+      const stored = callsOf(message)
+      for (const [index, { id, name }] of callsOf(answer).entries()) {
+        const result = resultOf(id, name, message)
+        results.set(stored[index]!.id, result)
+        open.add(result)
+        sent.push(result)
+      }
     } else if (message.role === 'user') {
-      calls.clear()
       const parts = typeof message.content === 'string' ? [text(message.content)] : seen(message.content)
       say(sent, message, [text(heading(message)), ...(message === first ? [text(NOT_THE_BUILT_IN)] : []), ...parts])
     } else {
-      const toolCallId = calls.get(message.toolCallId)
+      const result = results.get(message.toolCallId)
       const content = seen(message.content)
-      if (toolCallId) addResult(sent, { ...message, toolCallId, content: content.filter(saysSomething) }, calls)
-      else {
-        // No provider takes a result without its call right before it.
-        calls.clear()
-        say(sent, message, [text(`[Result of ${message.toolName}]`), ...content])
-      }
+      if (result) fill(result, content.filter(saysSomething), message.isError, open.delete(result))
+      // No provider takes a result without its call.
+      else say(sent, message, [text(`[Result of ${message.toolName}]`), ...content])
     }
   }
   return sent.map(message => (message.role === 'user' ? withPlainText(message) : message))
@@ -82,35 +82,34 @@ const heading = (message: UserMessage) =>
 const saysSomething = (part: AssistantMessage['content'][number] | ImagePart) =>
   part.type === 'text' ? part.text.trim() !== '' : part.type !== 'thinking'
 
+const callsOf = (answer: AssistantMessage) => answer.content.filter(part => part.type === 'toolCall')
+
 /** A restored chat has words and calls as messages of their own, and some models refuse two answers in a row. */
-function addAnswer(sent: StoredMessage[], answer: AssistantMessage): void {
-  const last = sent.at(-1)
+function addAnswer(sent: StoredMessage[], answer: AssistantMessage, open: Set<StoredMessage>): void {
+  const last = sent.findLast(message => !open.has(message))
   if (last?.role !== 'assistant' || last.api !== ANOTHER || answer.api !== ANOTHER) sent.push(answer)
   // Texts are joined without anything between them.
   else last.content.push(...answer.content.map(part => (part.type === 'text' ? text(`\n\n${part.text}`) : part)))
 }
 
 /**
- * Results are stored as their tools end, but many models see no ids and go by the order of the `calls`. Providers want them
- * right behind their answer, where another computer may have written one of its own meanwhile.
+ * Providers want a result for each call, right behind its answer, and many models see no ids and go by the order. Stored
+ * are results as their tools end, and another computer may have written something in between.
  */
-function addResult(sent: StoredMessage[], result: ToolResultMessage, calls: Map<string, string>): void {
-  const { toolCallId, content } = result
-  const order = [...calls.values()]
-  const isCall = (part: { type: string; id?: string }) => part.type === 'toolCall' && part.id === toolCallId
-  let at = sent.findLastIndex(({ role, content }) => role === 'assistant' && content.some(isCall)) + 1
-  for (let other = sent[at]; other?.role === 'toolResult'; other = sent[++at]) {
-    if (other.toolCallId === toolCallId) {
-      // A computer that starts closes off what was left open, though another one may still be at it. No provider takes two
-      // results of a call, nor a picture in one that failed.
-      other.content.push(...content)
-      other.isError &&= result.isError
-      return
-    }
-    if (order.indexOf(other.toolCallId) > order.indexOf(toolCallId)) break
-  }
+const resultOf = (toolCallId: string, toolName: string, { id, timestamp }: AssistantMessage): ToolResultMessage => ({
+  ...{ id, role: 'toolResult', toolCallId, toolName, timestamp },
+  ...{ content: [text('(no result)')], isError: true },
+})
+
+/**
+ * A computer that starts closes off what was left open, though another one may still be at it. No provider takes two
+ * results of a call, nor a picture in one that failed.
+ */
+function fill(result: ToolResultMessage, content: (TextPart | ImagePart)[], isError: boolean, isFirst: boolean): void {
+  result.isError = isError && (isFirst || result.isError)
   // Anthropic refuses an empty text.
-  sent.splice(at, 0, { ...result, content: content.length > 0 ? content : [text('(no output)')] })
+  if (isFirst) result.content = content.length > 0 ? content : [text('(no output)')]
+  else result.content.push(...content)
 }
 
 /** Some models refuse two messages of the person in a row. */

@@ -38,11 +38,14 @@ test('a call has one result, also when another computer closed it off before it 
   ])
 })
 
-test('a result stands behind its call, also when a laptop woke in between and wrote down what it had answered', () => {
+test('each call has a result behind it, also when a laptop woke in between and wrote down what it had answered', () => {
+  const calls = answered('calls', [call('a'), call('b'), call('c')])
   const late = answered('late', [text('Good night.')])
-  expect(sent(true, answered('calls', [call('a'), call('b')]), late, result('b', 'B'), result('a', 'A'))).toMatchObject(
-    [{ role: 'user' }, { id: 'calls' }, { toolCallId: 'a' }, { toolCallId: 'b' }, { id: 'late' }],
-  )
+  expect(sent(true, calls, result('b', 'B'), late, said('Well?'), result('a', 'A'))).toMatchObject([
+    ...[{ role: 'user' }, { id: 'calls' }],
+    ...['A', 'B', '(no result)'].map(said => ({ role: 'toolResult', content: [text(said)] })),
+    ...[{ id: 'late' }, { role: 'user' }],
+  ])
 })
 
 test('the person and the model take turns, also after a blank answer and in a restored chat', () => {
