@@ -20,7 +20,10 @@ const allRequired = (properties: Record<string, object>) => ({
   additionalProperties: false,
 })
 
-/** Each reads the note and then writes it, and two chats at once would lose each other's words. */
+/**
+ * Each reads the note and then writes it, and two chats at once would lose each other's words. What is added first stands
+ * first.
+ */
 const writes = new OneAtATime()
 
 /** `seen`: a note is replaced only by who knows it as it is. */
@@ -38,6 +41,13 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       if (!found?.isDirectory()) throw new Error(NO_VAULT)
       return work(vault, args, signal, call)
     })
+
+  const write = inVault(async (vault, { path, content, mode, old_string: piece }, _signal, call) => {
+    // Models call it "text", as for their memory, or give a list. The note would be replaced by nothing, or by signs.
+    if (typeof content !== 'string') throw new Error('Nothing was written: "content" must be the text.')
+    const note = { path: textArgument(path), content, mode: textArgument(mode), piece: textArgument(piece) }
+    return await writeNote(vault, note, seen, call)
+  })
 
   return [
     {
@@ -85,12 +95,7 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
         additionalProperties: false,
       },
       leaves: 'text',
-      execute: inVault(async (vault, { path, content, mode, old_string: piece }, _signal, call) => {
-        // Models call it "text", as for their memory, or give a list. The note would be replaced by nothing, or by signs.
-        if (typeof content !== 'string') throw new Error('Nothing was written: "content" must be the text.')
-        const note = { path: textArgument(path), content, mode: textArgument(mode), piece: textArgument(piece) }
-        return await writes.run(() => writeNote(vault, note, seen, call))
-      }),
+      execute: (...call) => writes.run(() => write(...call)),
     },
   ]
 }
