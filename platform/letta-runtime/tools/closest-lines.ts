@@ -28,8 +28,8 @@ export function closestLines<T extends Line>(lines: T[], query: string): T[] {
     .map(({ hit }) => hit)
 }
 
-/** As in a diary, or of an imported conversation. */
-const dayIn = (path: string) => /\d{4}-\d\d(?:[-/]\d\d)?(?!\d)/.exec(path)?.[0]
+/** As in a diary, or of an imported conversation. Ids have such numbers, too, but hardly those of a month. */
+const dayIn = (path: string) => /(?:19|20)\d\d-[01]\d(?:[-/]\d\d)?(?!\d)/.exec(path)?.[0]
 
 /**
  * Of lines that are as close the latest count: how somebody's knee is, the first talk about it doesn't tell. What has no day

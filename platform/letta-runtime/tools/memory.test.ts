@@ -175,7 +175,9 @@ test('a note is found by its name, its headings and the words of a question', as
   // However often a diary names somebody.
   for (let day = 10; day <= 41; day++)
     put(`diary/20${day}-05-01.md`, '---\nname: day\ndescription: Had tea with Ana.\n---\nHad tea with Ana.')
+  put('tables/4831-92.md', 'Ana’s.')
   const tea = await look({ query: 'Who is Ana?' })
+  expect(tea).toMatch(/^tables\/4831-92\.md.*^diary/ms)
   expect(tea).toMatch(/^p1\.md: A friend from school$/m)
   expect(tea.split('\n').slice(30)).toEqual([
     expect.stringMatching(/^\(And \d+ more lines\. Further words find fewer\.\)$/),
