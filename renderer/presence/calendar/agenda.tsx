@@ -44,9 +44,7 @@ export function DayList({ day, occurrences, present, bells, onOpen }: ListProps 
           onClick={() => onOpen(occurrence)}
           className="-mx-3 flex min-h-9 w-[calc(100%+24px)] items-center gap-3 rounded-control px-3 text-left -outline-offset-2 transition-colors enabled:hover:bg-hover"
         >
-          <span className="w-[10.5em] shrink-0 whitespace-nowrap text-quiet text-sm tabular-nums">
-            {timeLabel(occurrence)}
-          </span>
+          <span className="w-[10.5em] shrink-0 text-quiet text-sm tabular-nums">{timeLabel(occurrence)}</span>
           <span className="min-w-0 flex-1 truncate text-quiet">
             <span className={`text-ink ${occurrence.readOnly ? '' : 'font-medium'}`}>{occurrence.title}</span>
             {occurrence.location && <span className="ml-2.5 text-sm">{occurrence.location}</span>}

@@ -69,7 +69,7 @@ const format = (options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
 const TIME = format({ hour: '2-digit', minute: '2-digit' })
 const DAY = format({ weekday: 'long', day: 'numeric', month: 'long' })
-const SHORT_DAY = format({ day: 'numeric', month: 'short' })
+const DAY_AND_TIME = format({ day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' })
 const MONTH = format({ month: 'long', year: 'numeric' })
 
 /** What the computer's clock reads at that time, as if it were UTC. */
@@ -92,5 +92,5 @@ export function timeLabel({ allDay, start, end }: CalendarOccurrence): string {
   if (!end) return localTime(start)
   // A weekend away would read as two hours.
   const isLong = parseDateTime(end) - parseDateTime(start) >= DAY_MS
-  return `${localTime(start)} – ${isLong ? SHORT_DAY.format(clockReading(end)) : localTime(end)}`
+  return `${localTime(start)} – ${isLong ? DAY_AND_TIME.format(clockReading(end)) : localTime(end)}`
 }
