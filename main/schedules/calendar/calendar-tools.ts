@@ -80,7 +80,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const lines = found.slice(0, MAX_LINES).map(describe)
     const next = found[MAX_LINES]
     // Else a companion says that nothing is planned there.
-    if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${clockTimes(next).start} on.)`)
+    if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${toldTimes(next).start} on.)`)
     // The chat still has this when the person has travelled on.
     return lines.length > 0
       ? [`Times in ${localZone()}:`, ...lines].join('\n')
@@ -321,16 +321,8 @@ function describe(occurrence: CalendarOccurrence): string {
   return `- [${tag}] ${parts.filter(Boolean).join(' · ')}`.replace(/[\s\u0085]+/g, ' ')
 }
 
-type Times = Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>
-
-/** Whoever moves an event past the next change of the clocks would keep the offset that it had, and be an hour off. */
-function clockTimes(event: Times) {
+function timesOf(event: Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>): string {
   const { start, end } = toldTimes(event)
-  return { start: start.slice(0, 16), end: end?.slice(0, 16) }
-}
-
-function timesOf(event: Times): string {
-  const { start, end } = clockTimes(event)
   if (event.allDay) return `${start}${end ? ` to ${end} (end exclusive)` : ''} (all day)`
   return `${start}${end ? ` – ${end}` : ''}`
 }

@@ -24,9 +24,12 @@ export const toOccurrence = (event: CalendarEvent): CalendarOccurrence => ({
   readOnly: false,
 })
 
-/** When it is, as a companion is told. */
+/**
+ * When it is, as a companion is told: on the person's clock. Whoever moves an event past the next change of the clocks would
+ * keep an offset, and be an hour off.
+ */
 export function toldTimes({ start, end, allDay }: Pick<CalendarOccurrence, 'start' | 'end' | 'allDay'>) {
-  const told = (time: string) => (allDay ? time : onTheClock(parseDateTime(time)))
+  const told = (time: string) => (allDay ? time : onTheClock(parseDateTime(time)).slice(0, 16))
   return { start: told(start), end: end && told(end) }
 }
 

@@ -71,7 +71,7 @@ test('a reminder comes once, also over a restart, and again for another time', a
     'delivered_at: 2026-10-14T12:46:30.000Z',
     'late_by_seconds: 90',
     'timezone: Europe/Berlin',
-    'event_data: {"title":"Tea","start":"2026-10-14T15:00+02:00","end":null,"all_day":false,"location":"Garden"}',
+    'event_data: {"title":"Tea","start":"2026-10-14T15:00","end":null,"all_day":false,"location":"Garden"}',
     'delivery_policy: {"agent_id":"wren","conversation":"main","channel":"this chat, or a private DM only; never a shared server channel"}',
   ])
   tea({ id, title: 'Green tea' })
