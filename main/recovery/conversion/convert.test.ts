@@ -309,10 +309,17 @@ test('the report counts everything and keeps the first, with room for what block
   expect(diagnostics[9]!.before.map(({ id }) => id).join(' ')).toBe('u2 u3 u4 u5 u6 u7 u8')
 })
 
+test('a companion that thought with the default model does so here', async () => {
+  const folder = temporaryFolder()
+  const places = { stagingDir: join(folder, 'native'), placementsFile: join(folder, 'placements.jsonl') }
+  const options = { ...usual, agent: { ...agent, model: null }, conversations: [chatOf(users(1))] }
+  const { archive } = await convertCloudToStagingAsync({ ...options, ...places })
+  expect(readFileSync(join(places.stagingDir, archive.files[0]!.path), 'utf8')).toContain('"model":"unset/unset"')
+})
+
 test.each<[string, Options]>([
   ['destination needs a minted local agent ID', { localAgentId: 'agent-2' }],
   ['invalid volume limits', { limits: { bytes: 1, messages: 0 } }],
-  ['the captured agent record has no model handle', { agent: { ...agent, model: '' } }],
   ['a named conversation may not claim the main', { conversations: [chatOf([], '', { id: 'default' })] }],
   ['duplicate conversation identity x', { conversations: [chatOf([]), chatOf([])] }],
   [

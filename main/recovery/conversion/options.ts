@@ -48,8 +48,5 @@ export function checkOptions({ agent, localAgentId, sessionCwd, limits }: CloudC
   if (localAgentId === agent.id) refuse('the minted local ID must differ from the Cloud agent ID')
   if (!isFilledText(sessionCwd)) refuse('a session working directory must be chosen')
   if (limits && !(limits.bytes > 0 && limits.messages > 0)) refuse('invalid volume limits')
-  if (!isFilledText(agent.model)) {
-    refuse('the captured agent record has no model handle; nothing may be invented in its place')
-  }
   if (!isFilledText(agent.name)) refuse('the captured agent record has no name')
 }

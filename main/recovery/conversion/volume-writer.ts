@@ -14,6 +14,8 @@ import type { ConvertedVolume } from './report.ts'
 
 const HISTORY_TAG = 'tallowmere-history'
 const EPOCH = new Date(0).toISOString()
+/** As the runtime keeps a companion that thinks with the default model. */
+const NO_MODEL = 'unset/unset'
 const MANIFEST = { schema_version: 2, message_format: 'pi-session-entry-jsonl', provider_stack: 'pi-ai' }
 
 const json = (value: object) => Buffer.from(JSON.stringify(value))
@@ -30,7 +32,7 @@ export class VolumeWriter {
 
   constructor(options: CloudConversionOptions, sink: ConversionSink) {
     this.#options = options
-    this.#model = options.agent.model as string
+    this.#model = isFilledText(options.agent.model) ? options.agent.model : NO_MODEL
     this.#sink = sink
     const { bytes, messages } = options.limits ?? HISTORY_VOLUME_LIMITS
     const header = Buffer.byteLength(this.#header(`history-${'0'.repeat(24)}`, EPOCH)) + 1
@@ -42,9 +44,9 @@ export class VolumeWriter {
   /** Without tags: those of the source may switch automation on. */
   async writeAgent(): Promise<void> {
     const { agent, localAgentId } = this.#options
-    const { name, model, system, description, compaction_settings } = agent
+    const { name, system, description, compaction_settings } = agent
     const record = {
-      ...{ id: localAgentId, name, model, hidden: false, tags: [] },
+      ...{ id: localAgentId, name, model: this.#model, hidden: false, tags: [] },
       system: typeof system === 'string' ? system : '',
       model_settings: fieldsOf(agent.model_settings),
       ...(isFilledText(description) && { description }),
