@@ -199,6 +199,33 @@ test('a chat that could not be read says why, and is read again when asked', asy
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
+test('a chat with news is followed when the messages before them come', async () => {
+  let [height, top] = [700, 0]
+  const within = (next: number) => Math.min(next, height - 640)
+  // A page without a browser has no heights.
+  const heights = {
+    clientHeight: { get: () => 640 },
+    scrollHeight: { get: () => height },
+    scrollTop: { get: () => (top = within(top)), set: (next: number) => (top = within(next)) },
+  }
+  for (const [name, how] of Object.entries(heights)) {
+    Object.defineProperty(HTMLDivElement.prototype, name, { ...how, configurable: true })
+    onTestFinished(() => void Reflect.deleteProperty(HTMLDivElement.prototype, name))
+  }
+  const history = Promise.withResolvers<ReturnType<typeof samplePage>>()
+  await openChat([], { loadHistory: () => history.promise })
+  expect(top).toBe(60)
+  // "Loading messages" goes, and the rest is there before the browser tells that the page has moved.
+  height = 650
+  history.resolve(samplePage({ rows: [said('a', 'One')] }))
+  await act(settled)
+  const scroller = document.querySelector('[data-transcript]')!
+  expect(scroller.scrollTop).toBe(10)
+  height = 1200
+  fireEvent.scroll(scroller)
+  expect(screen.queryByRole('button', { name: 'Jump to latest' })).toBeNull()
+})
+
 test('older history is read-only, and goes on in a new chat', async () => {
   const volume = (id: string, of: string, title: string) =>
     sampleChat(id, { title, history: { of, part: 1, firstAt: '2024-03-01T10:00:00Z', lastAt: '2024-03-01T11:00:00Z' } })

@@ -42,6 +42,7 @@ export function useTranscriptScroll(filled: boolean) {
   const rows = useAppStore(openRows)
   const passage = useAppStore(state => openChat(state).passage ?? null)
   const loading = useAppStore(state => (openChat(state).passage ?? openChat(state)).loading)
+  const loaded = useAppStore(state => openChat(state).loaded)
 
   const setFollowing = useCallback((next: boolean) => {
     follows.current = next
@@ -97,6 +98,12 @@ export function useTranscriptScroll(filled: boolean) {
       lastTop.current = scroller.current!.scrollTop
     } else jumpToLatest()
   })
+
+  // "Loading messages" goes from above the news, which moves the page up. With the earlier messages in the same frame, the
+  // person would seem to have scrolled.
+  useLayoutEffect(() => {
+    if (loaded && follows.current) toBottom()
+  }, [loaded, toBottom])
 
   function loadEarlier() {
     const { activeId, loadEarlier } = store.getState()
