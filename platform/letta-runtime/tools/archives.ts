@@ -11,7 +11,6 @@ import { closestLines, latestFirst, type PlacedLine, partAround, writtenLines } 
 
 const AT_ONCE = 32
 const MOST_HITS = 20
-const FEW = 5
 /** A line of a conversation may be a whole page. */
 const SHOWN = 400
 
@@ -95,23 +94,11 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
     const found = await Promise.all(texts.slice(start, start + AT_ONCE).map(file => linesWith(mayMatch, file)))
     const closest = closestLines([...best, ...found.flat()], query)
     isCut ||= closest.length > MOST_HITS
-    best = fewOfEachFirst(closest).slice(0, MOST_HITS)
+    best = closest.slice(0, MOST_HITS)
   }
   if (isCut && best.length === MOST_HITS) remarks.push(HAS_MORE)
   const match = matchFor(query)
   return [...best.map(({ place, line }) => `${place}: ${partAround(line, match, SHOWN)}`), ...remarks]
-}
-
-/** What a conversation has beyond a few lines comes behind those of others. */
-function fewOfEachFirst(lines: PlacedLine[]): PlacedLine[] {
-  const taken = new Map<string, number>()
-  const { few = [], further = [] } = Object.groupBy(lines, ({ place }) => {
-    const path = place.replace(/:\d+$/, '')
-    const count = (taken.get(path) ?? 0) + 1
-    taken.set(path, count)
-    return count > FEW ? 'further' : 'few'
-  })
-  return [...few, ...further]
 }
 
 async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {

@@ -104,10 +104,13 @@ test('an imported history is found when it is asked for, and crowds out none of 
   const kitchen = (name: string, said: string) =>
     put(`history/${name}.md`, `---\ndescription: ChatGPT conversation: "${basename(name)}", 2 messages\n---\n\n${said}`)
   for (let number = 0; number < 30; number++) kitchen(`chatgpt-2024-01/Soup ${number}`, 'Your kitchen needs a pot.')
-  kitchen('chatgpt-2024-02/New kitchen', 'The kitchen is old.\n\n'.repeat(40))
+  kitchen('chatgpt-2024-02/New kitchen', `${'The kitchen is old.\n\n'.repeat(7)}So we take an oak kitchen.`)
   kitchen('chatgpt-2024-03/Kitchen floor', 'Cork for the kitchen, then.')
-  const hits = (await look({ query: 'kitchen' })).split('\n').map(hit => /[^/]+(?=\.md)/.exec(hit)?.[0])
-  expect(hits.slice(0, 7)).toEqual(['Kitchen floor', ...Array(5).fill('New kitchen'), 'Soup 0'])
+  const kitchens = await look({ query: 'kitchen' })
+  const hits = kitchens.split('\n').map(hit => /[^/]+(?=\.md)/.exec(hit)?.[0])
+  expect(hits.slice(0, 10)).toEqual(['Kitchen floor', ...Array(8).fill('New kitchen'), 'Soup 0'])
+  // What was decided stands at the end.
+  expect(kitchens).toContain('So we take an oak kitchen.')
 
   const days = ['2023-02/12', '2024-06/03', '2024-06/20', '2026-03/01']
   for (const day of days) put(`history/chatgpt-${day}-knee.md`, 'My knee, once more.\n\n'.repeat(6))
