@@ -183,6 +183,14 @@ test('neither a hook nor a list of ignored names for all of somebody’s reposit
   expect(git('ls-files', 'history')).toContain('history/chatgpt-2024-05/MEMORY.md')
 })
 
+test('an import runs no program that the memory’s repository names', async () => {
+  const { bring, write, git, has } = inMemory()
+  git('config', 'filter.own.clean', 'touch .git/ran; cat')
+  write('.git/info/attributes', '*.md filter=own\n')
+  expect(await bring([BEES])).toMatchObject({ conversations: 1 })
+  expect(has('.git/ran')).toBe(false)
+})
+
 test('an import waits for a companion that is just saving a note', async () => {
   const { bring, write, folder, git } = inMemory({ 'notes.md': '' })
   write('.git/index.lock', '')

@@ -6,6 +6,7 @@ import type { HistoryImportResult } from '../../../../bridge/requests/history-im
 import { despiteGitLocks } from '../../../../ground/despite-locks.ts'
 import { DISK_FULL, isDiskFull } from '../../../../ground/error-code.ts'
 import { EXCEPT_OS_JUNK } from '../../../../ground/os-junk.ts'
+import { againstPrograms, asEnvironment, WHOEVER_OWNS_IT } from '../../../../ground/own-programs.ts'
 import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
@@ -54,13 +55,14 @@ const SETTINGS = [
   'core.fsync=added,reference',
   'core.fsyncMethod=batch',
   'maintenance.auto=false',
-  'safe.directory=*',
 ].flatMap(setting => ['-c', setting])
 
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {
   // That the repository is locked, or the disk full, is known by git's English words.
-  const options = { cwd, env: { ...env, LC_ALL: 'C' }, maxOutputBytes: MAX_OUTPUT_BYTES }
-  return (await despiteGitLocks(() => runGit([...SETTINGS, ...args], options))).toString()
+  const english = { ...env, LC_ALL: 'C' }
+  const overruled = asEnvironment(await againstPrograms(cwd, english), english)
+  const options = { cwd, env: { ...english, ...overruled }, maxOutputBytes: MAX_OUTPUT_BYTES }
+  return (await despiteGitLocks(() => runGit([...WHOEVER_OWNS_IT, ...SETTINGS, ...args], options))).toString()
 }
 
 export async function planLocalImport(
