@@ -191,6 +191,23 @@ test('an import runs no program that the memory’s repository names', async () 
   expect(has('.git/ran')).toBe(false)
 })
 
+test('nor one that would fetch what the repository lacks', async () => {
+  const { bring, write, folder, git, has } = inMemory({ 'history/own.md': 'Mine' })
+  const lacking = git('rev-parse', 'HEAD:history')
+  rmSync(join(folder, '.git/objects', lacking.slice(0, 2), lacking.slice(2)))
+  const program = join(folder, '.git/fetch')
+  write('.git/fetch', '#!/bin/sh\ntouch "$0-ran"\n')
+  git('config', 'core.repositoryFormatVersion', '1')
+  git('config', 'extensions.partialClone', 'origin')
+  git('config', 'protocol.allow', 'always')
+  git('config', 'core.gitProxy', program)
+  for (const url of [`ext::${program}`, 'git://127.0.0.1/memory']) {
+    git('config', 'remote.origin.url', url)
+    await expect(bring([BEES])).rejects.toThrow('not allowed')
+  }
+  expect(has('.git/fetch-ran')).toBe(false)
+})
+
 test('an import waits for a companion that is just saving a note', async () => {
   const { bring, write, folder, git } = inMemory({ 'notes.md': '' })
   write('.git/index.lock', '')

@@ -52,6 +52,9 @@ const SETTINGS = [
   'core.hooksPath=/dev/null',
   'core.autocrlf=false',
   'core.fsmonitor=false',
+  // Either would start a program to fetch what the repository lacks.
+  'protocol.ext.allow=never',
+  'protocol.git.allow=never',
   'core.fsync=added,reference',
   'core.fsyncMethod=batch',
   'maintenance.auto=false',

@@ -435,6 +435,26 @@ test('no program that a memory’s repository names is run', async () => {
   expect(existsSync(ran)).toBe(false)
 })
 
+test('nor one that would fetch what the repository lacks', async () => {
+  const { memory, git, put } = await newMemory()
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  const [latest] = await memory.history({ limit: 1 })
+  const lacking = git('rev-parse', 'HEAD:tea.md')
+  rmSync(join(memory.folder, '.git/objects', lacking.slice(0, 2), lacking.slice(2)))
+  const program = join(memory.folder, '.git/fetch')
+  put('.git/fetch', '#!/bin/sh\ntouch "$0-ran"\n')
+  chmodSync(program, 0o755)
+  git('config', 'core.repositoryFormatVersion', '1')
+  git('config', 'extensions.partialClone', 'origin')
+  git('config', 'protocol.allow', 'always')
+  git('config', 'core.gitProxy', program)
+  for (const url of [`ext::${program}`, 'git://127.0.0.1/memory']) {
+    git('config', 'remote.origin.url', url)
+    await expect(memory.diff(latest!.sha)).rejects.toThrow('not allowed')
+  }
+  expect(existsSync(`${program}-ran`)).toBe(false)
+})
+
 test('nor one that a second repository names, to which the memory’s is turned', async () => {
   const { home, memory, git, put } = await newMemory()
   const ran = join(home, 'ran')

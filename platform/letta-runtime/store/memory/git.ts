@@ -23,6 +23,8 @@ const SETTINGS = [
   'log.showSignature=false',
   'merge.verifySignatures=false',
   'protocol.ext.allow=never',
+  // Its proxy is a program, too.
+  'protocol.git.allow=never',
   // A note is on the disk before it counts as saved, and so is its commit.
   'core.fsync=added,reference',
   'gc.autoDetach=false',
