@@ -12,8 +12,9 @@ import { commandLineSwitch } from '../switches.ts'
 import { expectedWindow, freeProfile, profileFolder, rememberWindow, type WindowLooks } from './chromium-profile.ts'
 import { DevToolsPipe, type OnEvent } from './devtools-pipe.ts'
 
-const CLOSE_LIMIT_MS = 2_000
-const PAGES_LIMIT_MS = 500
+const CLOSE_LIMIT_MS = 4_000
+/** On a busy computer a page needs its time to put away what was typed last. */
+const PAGES_LIMIT_MS = 2_000
 const ENOUGH_SHARED_MEMORY = 2 ** 30
 const NOWHERE = 'http://127.0.0.1:9/'
 /** Chromium's switches that Electron takes too, for a page that is to do without something, or without a graphics card. */
@@ -90,7 +91,7 @@ export class Chromium {
     running = this
   }
 
-  /** Lets Chromium write what the page stored, then ends it, at the latest after 2 s. */
+  /** Lets Chromium write what the page stored, then ends it, at the latest after 4 s. */
   async close(): Promise<void> {
     const limit = setTimeout(() => this.kill(), CLOSE_LIMIT_MS)
     await this.#closePages().catch(() => {})
