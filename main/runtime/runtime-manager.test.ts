@@ -42,7 +42,8 @@ test('a ready runtime gives its address and a secret whose file is gone', async 
   const server = await startOwnedServer(manager, playing({ say: 'hello\n\n  there', complain: 'careful\n' }))
   expect(server.endpoint).toEqual({ url: 'ws://127.0.0.1:12345', token: expect.stringMatching(/^[0-9a-f]{64}$/) })
   expect(tokens()).toEqual([])
-  expect(lines).toEqual(expect.arrayContaining(['info: hello', 'info:   there', 'error: careful']))
+  // Both come by ways of their own.
+  await expect.poll(() => lines).toEqual(expect.arrayContaining(['info: hello', 'info:   there', 'error: careful']))
   await expect(manager.whenStoppedStrict(1000)).rejects.toThrow('Runtime has not been stopped.')
   server.close()
   await manager.whenStoppedStrict(10_000)
