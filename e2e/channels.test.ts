@@ -1,6 +1,6 @@
 import { PNG } from 'pngjs'
 import { expect, onTestFinished, test } from 'vitest'
-import { listProcesses } from '../ground/process-tree.ts'
+import { listProcesses } from '../ground/programs/process-tree.ts'
 import { ana, answeredWith, bo, startMessengers } from '../platform/messengers/fixture/messengers.ts'
 import { Application } from './fixture/application.ts'
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { listProcesses } from '../ground/process-tree.ts'
+import { listProcesses } from '../ground/programs/process-tree.ts'
 import { everythingLine } from '../main/connectors/fixture/real-servers.ts'
 import { speechService, VOICES } from '../main/connectors/fixture/speech-service.ts'
 import { webServices } from '../main/tools/web-services.fixture.ts'

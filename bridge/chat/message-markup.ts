@@ -1,7 +1,7 @@
 // The text form in which a person's message names the files, pictures and GIFs that go with it: written for the
 // companion and for the row that the window shows at once, read back where the transcript shows the message.
-import { readRuntimeNotice } from '../../ground/runtime-notice.ts'
-import { withinElements } from '../../ground/within-elements.ts'
+import { readRuntimeNotice } from '../../ground/marks/runtime-notice.ts'
+import { withinElements } from '../../ground/marks/within-elements.ts'
 import type { Attachment } from '../records/chat.ts'
 
 const GIF = /<sent-gif title="([^"]*)" url="([^"]*)" \/>/g

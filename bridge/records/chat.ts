@@ -1,4 +1,4 @@
-import type { PictureType } from '../../ground/picture-type.ts'
+import type { PictureType } from '../../ground/files/picture-type.ts'
 import type { RefusalReason } from '../refusal.ts'
 import type { ReasoningEffort } from './agents.ts'
 

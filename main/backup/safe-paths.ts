@@ -1,5 +1,5 @@
 // A backup may be restored on any system, so it holds only names that all of them can.
-import { DEVICE_NAME } from '../../ground/portable-name.ts'
+import { DEVICE_NAME } from '../../ground/files/portable-name.ts'
 
 const hasUsableParts = (path: string) =>
   path.split('/').every(part => part !== '' && !/[. ]$/.test(part) && !DEVICE_NAME.test(part))

@@ -9,8 +9,8 @@ import type {
   ChatPreferencePatch,
   ChatPreferencesView,
 } from '../../bridge/requests/chat-preferences.ts'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { sha256 } from '../system/sha256.ts'

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
-import { patiently, renamePatientlySync } from '../../ground/files-in-use.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
+import { patiently, renamePatientlySync } from '../../ground/files/files-in-use.ts'
 
 /**
  * Keeps for the next window what the person wrote and nobody has got yet. The window's own storage can't: after a full

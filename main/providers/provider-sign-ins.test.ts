@@ -3,7 +3,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AppEvent, SignInState } from '../../bridge/events.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
-import { listProcesses } from '../../ground/process-tree.ts'
+import { listProcesses } from '../../ground/programs/process-tree.ts'
 import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'

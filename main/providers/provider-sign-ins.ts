@@ -4,7 +4,7 @@ import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'n
 import { randomUUID } from 'node:crypto'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
-import { endProcessTree, hasEnded } from '../../ground/process-tree.ts'
+import { endProcessTree, hasEnded } from '../../ground/programs/process-tree.ts'
 import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { systemClock } from '../system/clock.ts'

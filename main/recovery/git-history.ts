@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { type BigIntStats, lstatSync, mkdirSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatientlySync } from '../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../ground/files/files-in-use.ts'
 import { storeTree } from './git-tree.ts'
 import { passingWork } from './passing-work.ts'
 

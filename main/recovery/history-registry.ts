@@ -3,8 +3,8 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 import { parseJson } from '../../ground/parse-json.ts'
 
 /** Of a history volume as the conversion names it. */

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 
 const fence = z.looseObject({
   /** When the copy was locked; kept when the person may chat with it. */

@@ -1,7 +1,7 @@
 // What programs started by the application must not inherit, and what points them back to the person's own tools.
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { GIT_REDIRECTS } from '../../ground/git-redirects.ts'
+import { GIT_REDIRECTS } from '../../ground/programs/git-redirects.ts'
 import { pathEntries, pathVariable } from './search-path.ts'
 
 /** Load code into a program or change how it starts. */

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
-import { endProcessTree, listProcesses } from '../../ground/process-tree.ts'
+import { endProcessTree, listProcesses } from '../../ground/programs/process-tree.ts'
 import { startOwnedServer } from './owned-server.ts'
 import { type Play, playedProgram } from './runtime.fixture.ts'
 import { RuntimeManager } from './runtime-manager.ts'

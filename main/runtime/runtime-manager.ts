@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
-import { endProcessTree, listProcesses } from '../../ground/process-tree.ts'
+import { endProcessTree, listProcesses } from '../../ground/programs/process-tree.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { resultWithin } from '../system/time-limit.ts'
 import type { LettaProgram } from './letta-program.ts'

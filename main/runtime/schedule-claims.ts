@@ -5,9 +5,9 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 import { fieldsOf, recordOrNull } from '../../ground/is-record.ts'
-import { commandLine, isPid, processExists } from '../../ground/process-tree.ts'
+import { commandLine, isPid, processExists } from '../../ground/programs/process-tree.ts'
 
 type Fields = Record<string, unknown>
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 import { isRecord } from '../../ground/is-record.ts'
 import type { StoredSettings } from './stored-settings.ts'
 

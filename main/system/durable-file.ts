@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 
 /** Replaces a file so that the new content outlives a power cut once this returns. Missing folders are made. */
 export function writeDurable(path: string, content: string | Uint8Array): void {

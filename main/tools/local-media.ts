@@ -4,7 +4,7 @@ import { constants } from 'node:fs'
 import { lstat, open } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { pictureType } from '../../ground/picture-type.ts'
+import { pictureType } from '../../ground/files/picture-type.ts'
 import { checkLocalPath, MediaPathRefused, resolveWithoutNetwork } from '../system/local-path.ts'
 
 const MIB = 1024 * 1024

@@ -7,9 +7,9 @@ import { z } from 'zod'
 import { isBase64 } from '../../bridge/base64.ts'
 import type { AgentLook, Looks } from '../../bridge/records/agents.ts'
 import type { LookStyle } from '../../bridge/requests/looks.ts'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
-import { pictureType } from '../../ground/picture-type.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
+import { pictureType } from '../../ground/files/picture-type.ts'
 
 const DEFAULT_BLUR = 14
 const MAX_BLUR = 40

@@ -1,6 +1,6 @@
 // Lets a companion put a few multiple-choice questions to the person and go on with the answers.
 import { type PermissionAnswer, UNANSWERED } from '#letta-client'
-import { QUESTION_TOOL_NAME, withAnswers } from '../../ground/question-answers.ts'
+import { QUESTION_TOOL_NAME, withAnswers } from '../../ground/marks/question-answers.ts'
 import { type AgentTool, errorResult, textResult } from './agent-tool.ts'
 
 /** Denies a question with whose reply the person's line was lost. The reply itself may go on. */

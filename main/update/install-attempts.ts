@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { z } from 'zod'
-import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { writeFileAtomically } from '../../ground/files/atomic-file.ts'
 
 const MAX_OFFERS = 2
 

@@ -6,7 +6,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { renamePatientlySync } from '../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../ground/files/files-in-use.ts'
 import { readCapped } from '../system/guarded-download.ts'
 import { type Installer, isNewer, RECORD_NAME, type Release, readReleaseRecord } from './release-record.ts'
 

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { NativeImage as ElectronImage, Rectangle, ResizeOptions, Size } from 'electron'
-import { type Pixels, scaledPicture } from '../../ground/scaled-picture.ts'
+import { type Pixels, scaledPicture } from '../../ground/files/scaled-picture.ts'
 
 type Slice = Pick<ElectronImage, 'isEmpty' | 'getSize' | 'crop' | 'resize' | 'toPNG' | 'addRepresentation'>
 

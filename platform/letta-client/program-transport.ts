@@ -9,9 +9,9 @@ import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
-import { spawnTied } from '../../ground/lifeline.ts'
-import { endProcessTree } from '../../ground/process-tree.ts'
-import { windowsProgram } from '../../ground/windows-program.ts'
+import { spawnTied } from '../../ground/programs/lifeline.ts'
+import { endProcessTree } from '../../ground/programs/process-tree.ts'
+import { windowsProgram } from '../../ground/programs/windows-program.ts'
 
 /** For each step of the ending: its input is closed, it is asked, it is killed. */
 const STEP_MS = 1500

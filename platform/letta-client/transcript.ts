@@ -1,4 +1,4 @@
-import { withoutReminders } from '../../ground/system-reminders.ts'
+import { withoutReminders } from '../../ground/marks/system-reminders.ts'
 import type {
   MessageRecord,
   StreamMessage,

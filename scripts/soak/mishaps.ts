@@ -3,7 +3,7 @@
 import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { listProcesses } from '../../ground/process-tree.ts'
+import { listProcesses } from '../../ground/programs/process-tree.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import type { Disk } from './disk.ts'
 import { type Chance, firstLine, type Household } from './household.ts'

@@ -1,8 +1,8 @@
 // This computer's key ring: the data key of every backup folder that it has opened, sealed by protected storage.
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { errorCode, isMissing } from '../../../ground/error-code.ts'
+import { writeFileAtomically } from '../../../ground/files/atomic-file.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
 import { protectedStorageMessage } from '../../settings/secrets.ts'

@@ -2,7 +2,7 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
-import { isOsJunkFile } from '../../../ground/os-junk.ts'
+import { isOsJunkFile } from '../../../ground/files/os-junk.ts'
 import { byCodeUnits } from '../digests.ts'
 import { indexArchive, readConversation } from './archive-rules.ts'
 import {

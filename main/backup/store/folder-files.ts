@@ -3,9 +3,9 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { syncRecoveryDirectory, writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { errorCode, isMissing } from '../../../ground/error-code.ts'
-import { renamePatiently } from '../../../ground/files-in-use.ts'
+import { syncRecoveryDirectory, writeFileAtomically } from '../../../ground/files/atomic-file.ts'
+import { renamePatiently } from '../../../ground/files/files-in-use.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
 
 export const indentedJson = (value: unknown) => JSON.stringify(value, null, 2)

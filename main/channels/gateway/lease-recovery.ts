@@ -1,7 +1,7 @@
 // Gets past a lease that an earlier run left: by itself when it is stale, and on request when nothing can own it.
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isPid, listProcesses, type ProcessEntry } from '../../../ground/process-tree.ts'
+import { isPid, listProcesses, type ProcessEntry } from '../../../ground/programs/process-tree.ts'
 import { probeProcess } from '../../system/programs/process-probe.ts'
 import { nonceOf, quarantineGatewayLease } from './lease-quarantine.ts'
 import {

@@ -1,7 +1,7 @@
 // What a lease that is found in place is worth. A process that can't be judged is never taken for gone.
 import { readFileSync } from 'node:fs'
 import { isMissing } from '../../../ground/error-code.ts'
-import { isPid } from '../../../ground/process-tree.ts'
+import { isPid } from '../../../ground/programs/process-tree.ts'
 import { type ProcessProbe, probeProcess } from '../../system/programs/process-probe.ts'
 import { type OwnerRecord, recordPath } from './lease.ts'
 

@@ -2,8 +2,8 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { errorCode } from '../../../ground/error-code.ts'
+import { writeFileAtomically } from '../../../ground/files/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
 
 export interface OwnerRecord {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MessageRecord } from '#letta-client'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
+import { MAY_STAY_QUIET } from '../../../ground/marks/schedule-message.ts'
 import { mergeHistory, projectHistory } from './chat-rows.ts'
 
 const date = '2026-01-02T03:04:05+00:00'

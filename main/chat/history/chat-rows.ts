@@ -3,10 +3,10 @@ import { type ApprovalRecord, createTranscript, type MessageRecord, type Transcr
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import { wholeCall } from '../../../bridge/chat/whole-call.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
-import { isAutomaticNote } from '../../../ground/automatic-notes.ts'
 import { cutText } from '../../../ground/cut-text.ts'
-import { withoutDelivery } from '../../../ground/schedule-message.ts'
-import { withoutReminders } from '../../../ground/system-reminders.ts'
+import { isAutomaticNote } from '../../../ground/marks/automatic-notes.ts'
+import { withoutDelivery } from '../../../ground/marks/schedule-message.ts'
+import { withoutReminders } from '../../../ground/marks/system-reminders.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Attachment } from '../../../bridge/records/chat.ts'
-import { pdfOf as pdfFile } from '../../../ground/pdf.fixture.ts'
+import { pdfOf as pdfFile } from '../../../ground/files/pdf.fixture.ts'
 import { messageContent } from './message-content.ts'
 import { resolvePdfs } from './pdf-text.ts'
 

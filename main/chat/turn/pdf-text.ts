@@ -1,6 +1,6 @@
 import type { Attachment } from '../../../bridge/records/chat.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
-import { pdfText } from '../../../ground/pdf-text.ts'
+import { pdfText } from '../../../ground/files/pdf-text.ts'
 
 const MOST = { pages: 300, characters: 200_000 }
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { listProcesses } from '../../../ground/process-tree.ts'
+import { listProcesses } from '../../../ground/programs/process-tree.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { connectorsFixture, textOf } from '../fixture/connectors.ts'
 import { scriptedClient } from '../fixture/played-servers.ts'

@@ -2,9 +2,9 @@
 import type { ClientToolResult, ToolServerResult } from '#letta-client'
 import { cutText } from '../../../ground/cut-text.ts'
 import { errorCode } from '../../../ground/error-code.ts'
+import { pictureType } from '../../../ground/files/picture-type.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
-import { pictureType } from '../../../ground/picture-type.ts'
 import type { VoiceFolder } from '../voice/voice-folder.ts'
 
 /** In characters. No model reads as much, and a chat whose file grew over 1 GB would have no backup any more. */

@@ -3,7 +3,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
-import { endProcessTree } from '../../../ground/process-tree.ts'
+import { endProcessTree } from '../../../ground/programs/process-tree.ts'
 import { callerOf } from '../../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'

@@ -1,4 +1,4 @@
-import { CHECK_IN_MARK } from '../../../ground/automatic-notes.ts'
+import { CHECK_IN_MARK } from '../../../ground/marks/automatic-notes.ts'
 import type { FollowupClaim } from '../store/claims.ts'
 import { timeContext } from '../wall-clock.ts'
 

@@ -1,7 +1,7 @@
 // What a skill's SKILL.md says about itself.
 import type { SkillNeeds } from '../../../bridge/requests/skills.ts'
-import { splitFront } from '../../../ground/front-block.ts'
-import { frontFields } from '../../../ground/front-matter.ts'
+import { splitFront } from '../../../ground/notes/front-block.ts'
+import { frontFields } from '../../../ground/notes/front-matter.ts'
 
 const MOST_NAMES = 6
 const LONGEST_SETUP = 1200

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buildValues } from '../../../bridge/build-values.ts'
-import { renamePatientlySync } from '../../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../../ground/files/files-in-use.ts'
 import { extractArchive, listArchive, unsafeEntries } from './codex-archive.ts'
 import { download, type Fetch } from './codex-download.ts'
 import {

@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import type { GptUsageReading, GptUsageSnapshot } from '../../../bridge/records/plan-usage.ts'
 import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/services/chatgpt-plan.ts'
 import { isMissing } from '../../../ground/error-code.ts'
-import { renamePatientlySync } from '../../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../../ground/files/files-in-use.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { isCount } from './usage-wire.ts'
 

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { writeFileAtomically } from '../../../ground/files/atomic-file.ts'
 
 /** An owner-only folder of JSON records, each named by an id and `ending`. What is written has reached the disk. */
 export function recordFolder<Content>(directory: string, ending: string, invalidId: string) {

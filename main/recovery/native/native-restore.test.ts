@@ -2,7 +2,7 @@ import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync } fro
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openAppServerClient } from '#letta-client'
-import { listProcesses } from '../../../ground/process-tree.ts'
+import { listProcesses } from '../../../ground/programs/process-tree.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { writeFile } from '../../backup/fixture/store.ts'

@@ -1,7 +1,7 @@
 // A runtime that a recovery starts for itself and throws away. Nobody restarts it, and nobody else has its token.
 import type { ChildProcess } from 'node:child_process'
-import { spawnTied } from '../../../ground/lifeline.ts'
-import { endProcessTree } from '../../../ground/process-tree.ts'
+import { spawnTied } from '../../../ground/programs/lifeline.ts'
+import { endProcessTree } from '../../../ground/programs/process-tree.ts'
 import { TokenFiles } from '../../runtime/token-files.ts'
 import { systemClock } from '../../system/clock.ts'
 import { passingWork } from '../passing-work.ts'

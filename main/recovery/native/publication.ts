@@ -3,7 +3,7 @@
 import { lstatSync, mkdirSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatientlySync } from '../../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../../ground/files/files-in-use.ts'
 import type { NativeFile } from '../../backup/native/native-archive.ts'
 import { refuse } from '../../backup/native/native-rules.ts'
 import { directory } from '../../backup/native/safe-read.ts'

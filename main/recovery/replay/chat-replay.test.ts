@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { listProcesses } from '../../../ground/process-tree.ts'
+import { listProcesses } from '../../../ground/programs/process-tree.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { backupsFixture } from '../../backup/fixture/backups.ts'

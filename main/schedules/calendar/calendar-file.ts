@@ -1,8 +1,8 @@
 // `calendar.json`: read once, kept in memory, and written whole, with the version before it beside it.
 import { copyFileSync, readFileSync, rmSync, statSync } from 'node:fs'
 import type { CalendarEvent, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
-import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { isMissing } from '../../../ground/error-code.ts'
+import { writeFileAtomically } from '../../../ground/files/atomic-file.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import type { SealedText } from '../../settings/stored-settings.ts'
 import type { Clock } from '../../system/clock.ts'

@@ -1,7 +1,7 @@
 // What a reminder says: to the person on their desktop, and to a companion in its main chat.
 import { localZone } from '../../../bridge/calendar-time.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
-import { REMINDER_MARK } from '../../../ground/automatic-notes.ts'
+import { REMINDER_MARK } from '../../../ground/marks/automatic-notes.ts'
 import { shownTime, toldTimes } from '../calendar/time-line.ts'
 import type { DueReminder } from './due-reminders.ts'
 

@@ -1,6 +1,6 @@
 // Runs other people's programs to their end, and sees to it that one which is stopped is really gone.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { endProcessTree } from '../../../ground/process-tree.ts'
+import { endProcessTree } from '../../../ground/programs/process-tree.ts'
 import { systemClock } from '../clock.ts'
 import { settledWithin } from '../settled-within.ts'
 

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
-import { listProcesses } from '../../../ground/process-tree.ts'
+import { listProcesses } from '../../../ground/programs/process-tree.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { GitFailure, type GitOptions, runGit } from './git.ts'
 

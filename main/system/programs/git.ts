@@ -1,7 +1,7 @@
 // The one way in which the main process runs git.
 import { spawn } from 'node:child_process'
 import { errorCode, gitErrorCode } from '../../../ground/error-code.ts'
-import { endProcessTree } from '../../../ground/process-tree.ts'
+import { endProcessTree } from '../../../ground/programs/process-tree.ts'
 import { type Clock, systemClock } from '../clock.ts'
 
 const KEPT_ERROR_BYTES = 64 * 1024

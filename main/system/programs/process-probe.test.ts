@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { ps } from '../../../ground/process-tree.ts'
+import { ps } from '../../../ground/programs/process-tree.ts'
 import { probeProcess } from './process-probe.ts'
 
-vi.mock('../../../ground/process-tree.ts', () => ({ ps: vi.fn() }))
+vi.mock('../../../ground/programs/process-tree.ts', () => ({ ps: vi.fn() }))
 
 test.each([
   ['is just ending', false, 'gone'],

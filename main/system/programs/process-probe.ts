@@ -1,7 +1,7 @@
 // Looks at one process, to tell whether an id that was written down earlier still means the same program.
 import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { commandLine, powerShell, ps } from '../../../ground/process-tree.ts'
+import { commandLine, powerShell, ps } from '../../../ground/programs/process-tree.ts'
 
 /** Linux counts a process's start in these since the boot. */
 const TICK_MS = 10

@@ -1,7 +1,7 @@
 // A companion names a note; whatever it names, it reaches only Markdown files inside the vault.
 import { lstat, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { keptName } from '../../../ground/as-on-disk.ts'
+import { keptName } from '../../../ground/files/as-on-disk.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 
 export const MAX_NOTE_BYTES = 512 * 1024

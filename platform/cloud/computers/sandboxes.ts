@@ -4,7 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { endProcessTree } from '../../../ground/process-tree.ts'
+import { endProcessTree } from '../../../ground/programs/process-tree.ts'
 import { HttpError } from '../http/router.ts'
 
 const FIRST_LEASE_MINUTES = 5

@@ -3,7 +3,7 @@ import { hash } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { renamePatiently } from '../../../ground/files-in-use.ts'
+import { renamePatiently } from '../../../ground/files/files-in-use.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { IncomingFile, Platform } from './platforms/platform.ts'
 

@@ -1,6 +1,6 @@
 // Bots whose companion has a small model at home.
 import { expect, test, vi } from 'vitest'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
+import { MAY_STAY_QUIET } from '../../../ground/marks/schedule-message.ts'
 import { ana, bo } from '../../messengers/fixture/messengers.ts'
 import { type Asked, listOf, playProvider } from '../models/fixture/played-provider.ts'
 import { chatCall, chatStream, chunks, piece, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'

@@ -1,5 +1,5 @@
 // What came of a scheduled run that has ended, read from its answer.
-import { sentWords } from '../../../ground/sent-words.ts'
+import { sentWords } from '../../../ground/marks/sent-words.ts'
 import { saysNothing } from '../channel-reminder.ts'
 import { plainText } from '../models/model.ts'
 import type { StoredMessage } from '../store/store.ts'

@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { patiently } from '../../../ground/files-in-use.ts'
+import { patiently } from '../../../ground/files/files-in-use.ts'
 import { isAlive } from '../system/live-process.ts'
 import { StateFile } from '../system/state-file.ts'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../../../ground/files-in-use.ts'
+import { renamePatiently } from '../../../ground/files/files-in-use.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { AccountAccess } from './account-service.ts'
 import { dateAsChanged, mergeAccountCopy, REMOTE_MAIN } from './memory/account-copy.ts'

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { MAY_STAY_QUIET } from '../../../ground/schedule-message.ts'
+import { MAY_STAY_QUIET } from '../../../ground/marks/schedule-message.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { LocalChat } from './local-chat.ts'
 import { estimateMessages } from './message-size.ts'

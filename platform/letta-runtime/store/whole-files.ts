@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
-import { renamePatiently } from '../../../ground/files-in-use.ts'
+import { renamePatiently } from '../../../ground/files/files-in-use.ts'
 
 const LEFTOVER = /^\.(writing|removing)-[0-9a-f-]{36}$/
 

@@ -1,5 +1,5 @@
 import { uptime } from 'node:os'
-import { isPid, processExists } from '../../../ground/process-tree.ts'
+import { isPid, processExists } from '../../../ground/programs/process-tree.ts'
 
 /**
  * Whether the process that left a note with its id at `since`, in ms, still runs. Another one may have the id after a

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { patiently } from '../../../ground/files-in-use.ts'
+import { patiently } from '../../../ground/files/files-in-use.ts'
 
 /**
  * Read at every use, since another process of the runtime may change it; a missing file gives `otherwise`. So does a

@@ -1,5 +1,5 @@
 // Searches what was said, in all chats of the companion.
-import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
+import { readRuntimeNotice } from '../../../ground/marks/runtime-notice.ts'
 import { matchFor } from '../../../ground/search-words.ts'
 import { localTime } from '../models/local-time.ts'
 import { recordText } from '../store/message-search.ts'

@@ -2,7 +2,7 @@
 import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
-import { asOnDisk } from '../../../ground/as-on-disk.ts'
+import { asOnDisk } from '../../../ground/files/as-on-disk.ts'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
 import type { ToolContext } from './tool.ts'
 

@@ -6,7 +6,7 @@ import { constants } from 'node:fs'
 import { access, chown, type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { renamePatiently } from '../../../ground/files-in-use.ts'
+import { renamePatiently } from '../../../ground/files/files-in-use.ts'
 
 /** More than this is never held at once. */
 export const LARGEST = 50 * 1024 * 1024

@@ -2,8 +2,8 @@
 // done goes on until the runtime ends.
 import type { ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { spawnTied } from '../../../ground/lifeline.ts'
-import { endProcessTree } from '../../../ground/process-tree.ts'
+import { spawnTied } from '../../../ground/programs/lifeline.ts'
+import { endProcessTree } from '../../../ground/programs/process-tree.ts'
 import { commandEnvironment, commandShell, keptOpen } from './command-shell.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { record, string, type Tool, text } from './tool.ts'

@@ -2,7 +2,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { decode, encode } from 'jpeg-js'
 import { PNG } from 'pngjs'
-import { type Pixels, scaledPicture } from '../../../ground/scaled-picture.ts'
+import { type Pixels, scaledPicture } from '../../../ground/files/scaled-picture.ts'
 
 const LONGEST_SIDE = 1568
 const QUALITY = 85

@@ -1,6 +1,6 @@
 // How a text lies in its file. An edit works on the file's own bytes, each as a character of a string, so that it touches
 // nothing beside itself, whatever they are.
-import { type TextEncoding, textEncoding } from '../../../ground/text-encoding.ts'
+import { type TextEncoding, textEncoding } from '../../../ground/files/text-encoding.ts'
 
 export interface TextForm {
   /** For a person; null for UTF-8, the usual one. */

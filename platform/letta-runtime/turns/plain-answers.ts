@@ -1,6 +1,6 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
-import { MAY_STAY_QUIET, readDelivery } from '../../../ground/schedule-message.ts'
+import { MAY_STAY_QUIET, readDelivery } from '../../../ground/marks/schedule-message.ts'
 import { NOT_SENT, REMINDER } from '../channel-reminder.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'

@@ -1,6 +1,6 @@
 // What strangers wrote to a bot, and what came of it, mustn't find its way into the memory. And where their chat leads to
 // the person's main chat, they are answered from their own words alone.
-import { readRuntimeNotice } from '../../../ground/runtime-notice.ts'
+import { readRuntimeNotice } from '../../../ground/marks/runtime-notice.ts'
 import { NOT_SENT } from '../channel-reminder.ts'
 import { BUILT_IN } from '../models/built-in/built-in.ts'
 import { plainText } from '../models/model.ts'

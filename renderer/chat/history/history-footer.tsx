@@ -1,6 +1,6 @@
 import { messageWords } from '../../../bridge/chat/message-markup.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
-import { wordsOfCall } from '../../../ground/sent-words.ts'
+import { wordsOfCall } from '../../../ground/marks/sent-words.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
 import { useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'

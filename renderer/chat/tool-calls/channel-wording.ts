@@ -1,5 +1,5 @@
 // What a companion sends through a channel app, in words that claim no more than the tool's result proves.
-import { MESSAGE_ACTIONS, sentWords, UPLOAD_ACTIONS } from '../../../ground/sent-words.ts'
+import { MESSAGE_ACTIONS, sentWords, UPLOAD_ACTIONS } from '../../../ground/marks/sent-words.ts'
 import { capitalized } from '../../store/capitalized.ts'
 import type { ToolRow } from '../../store/rows/rows.ts'
 import { type ToolInput, textOf } from './tool-input.ts'

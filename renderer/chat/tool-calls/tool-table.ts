@@ -1,6 +1,6 @@
 // All that the window knows of single tools, a record for those that it speaks of alike. A tool without a record is
 // told of by the words in its name.
-import { CHANNEL_TOOLS } from '../../../ground/sent-words.ts'
+import { CHANNEL_TOOLS } from '../../../ground/marks/sent-words.ts'
 import { describeChannel, sendingByChannel } from './channel-wording.ts'
 import { type ToolInput, textOf, toolSummary } from './tool-input.ts'
 

@@ -1,9 +1,9 @@
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
-import { looksAlike } from '../../../ground/lookalikes.ts'
-import { withFields } from '../../../ground/note-fields.ts'
-import { hasOwnEnding } from '../../../ground/note-name.ts'
-import { portableName } from '../../../ground/portable-name.ts'
+import { portableName } from '../../../ground/files/portable-name.ts'
+import { looksAlike } from '../../../ground/notes/lookalikes.ts'
+import { withFields } from '../../../ground/notes/note-fields.ts'
+import { hasOwnEnding } from '../../../ground/notes/note-name.ts'
 
 /** The file that says what its folder holds. */
 export const INDEX = 'MEMORY.md'

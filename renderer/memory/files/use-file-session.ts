@@ -1,7 +1,7 @@
 // The state of the "Files" tab and all that can be done in it. It belongs to the screen, so it outlasts a look at the globe.
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
-import { withBeginning } from '../../../ground/note-beginning.ts'
+import { withBeginning } from '../../../ground/notes/note-beginning.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import type { ShownMemory } from '../../store/state.ts'

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
-import { splitFront } from '../../../ground/front-block.ts'
+import { splitFront } from '../../../ground/notes/front-block.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Failure } from '../../ui/states/failure.tsx'

@@ -1,5 +1,5 @@
 // What a schedule says to its companion: a heartbeat's nudge, and the last line that asks for an answer through a bot.
-import { INSTRUCTIONS, MAY_STAY_QUIET, readDelivery, withoutDelivery } from '../../../ground/schedule-message.ts'
+import { INSTRUCTIONS, MAY_STAY_QUIET, readDelivery, withoutDelivery } from '../../../ground/marks/schedule-message.ts'
 
 export const HEARTBEAT_NAME = 'Heartbeat'
 

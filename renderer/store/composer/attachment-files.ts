@@ -1,7 +1,7 @@
 // Reads the files that the person picked, dropped or pasted into what a message can carry.
 import type { Attachment } from '../../../bridge/records/chat.ts'
-import { pictureType } from '../../../ground/picture-type.ts'
-import { textEncoding } from '../../../ground/text-encoding.ts'
+import { pictureType } from '../../../ground/files/picture-type.ts'
+import { textEncoding } from '../../../ground/files/text-encoding.ts'
 import { base64Of, shrinkImage } from './shrink-image.ts'
 
 /** Of one message, with the frames of a GIF. */

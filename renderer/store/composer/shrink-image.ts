@@ -1,4 +1,4 @@
-import type { PictureType } from '../../../ground/picture-type.ts'
+import type { PictureType } from '../../../ground/files/picture-type.ts'
 
 // Pictures are sent no larger than a model looks at them.
 const IMAGE_SHRINK_FROM_BYTES = 700 * 1024

@@ -1,5 +1,5 @@
 // Sends into a channel that a running turn has begun and whose result is still to come.
-import { CHANNEL_TOOLS } from '../../../ground/sent-words.ts'
+import { CHANNEL_TOOLS } from '../../../ground/marks/sent-words.ts'
 import type { ShownRow, ToolRow } from './rows.ts'
 
 export const isChannelTool = (toolName: string) => CHANNEL_TOOLS.includes(toolName)

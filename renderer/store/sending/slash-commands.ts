@@ -1,7 +1,7 @@
 // A line that begins with a slash is a command. Here is which there are, and how a line is read as one.
 import type { Bridge } from '../../../bridge/bridge.ts'
 import type { CommandResult, ModCommand } from '../../../bridge/requests/commands.ts'
-import { REMEMBER_THIS } from '../../../ground/remember-this.ts'
+import { REMEMBER_THIS } from '../../../ground/marks/remember-this.ts'
 
 export type RuntimeCommand = Parameters<Bridge['runCommand']>[1]
 

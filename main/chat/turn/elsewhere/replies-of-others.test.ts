@@ -1,7 +1,7 @@
 // What schedules and others have the companions answer, on the real runtime.
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
-import { MAY_STAY_QUIET } from '../../../../ground/schedule-message.ts'
+import { MAY_STAY_QUIET } from '../../../../ground/marks/schedule-message.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
 import { textResult } from '../../../tools/agent-tool.ts'

@@ -1,7 +1,7 @@
 // What imports that didn't finish have done to a repository. The manifest is written last, so until then this knows better.
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatientlySync } from '../../../../ground/files-in-use.ts'
+import { renamePatientlySync } from '../../../../ground/files/files-in-use.ts'
 import { sha256 } from '../../../system/sha256.ts'
 import { versionOneWithFiles } from './manifest.ts'
 

@@ -2,7 +2,7 @@
 
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
 import { cutText } from '../../../../ground/cut-text.ts'
-import { DEFAULT_LIMITS } from '../../../../ground/memory-limits.ts'
+import { DEFAULT_LIMITS } from '../../../../ground/notes/memory-limits.ts'
 import { SOURCE_LABEL, SOURCES } from '../export/parsed-export.ts'
 import { LATER_PART } from './conversation-files.ts'
 import { MONTHS } from './history-text.ts'

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DEFAULT_LIMITS, type MemoryLimits, memoryLimits } from '../../../../ground/memory-limits.ts'
+import { DEFAULT_LIMITS, type MemoryLimits, memoryLimits } from '../../../../ground/notes/memory-limits.ts'
 
 /** Kept free in every conversation file for its header. */
 const HEADER_ROOM = 2000

@@ -2,7 +2,7 @@
 // going back touches these files alone.
 import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { textEncoding } from '../../../../ground/text-encoding.ts'
+import { textEncoding } from '../../../../ground/files/text-encoding.ts'
 
 interface Change {
   file: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-message.ts'
+import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/marks/schedule-message.ts'
 import { TestServer, textOf } from '../../server.fixture.ts'
 import type { StoredMessage, UserMessage } from '../../store/store.ts'
 import { IN_LONGER_WORDS, MORE_STANDS_IN } from '../../tools/memory.ts'

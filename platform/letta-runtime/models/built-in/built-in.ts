@@ -1,5 +1,5 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
-import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/schedule-message.ts'
+import { INSTRUCTIONS, MAY_STAY_QUIET } from '../../../../ground/marks/schedule-message.ts'
 import { writtenAt } from '../../store/message-records.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'

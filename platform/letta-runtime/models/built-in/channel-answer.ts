@@ -1,7 +1,7 @@
 // The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way. That to
 // a schedule goes where the schedule says.
-import { FROM_SCHEDULE, readDelivery } from '../../../../ground/schedule-message.ts'
-import { sentWords } from '../../../../ground/sent-words.ts'
+import { FROM_SCHEDULE, readDelivery } from '../../../../ground/marks/schedule-message.ts'
+import { sentWords } from '../../../../ground/marks/sent-words.ts'
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 

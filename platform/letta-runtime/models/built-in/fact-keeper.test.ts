@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { REMEMBER_THIS } from '../../../../ground/remember-this.ts'
+import { REMEMBER_THIS } from '../../../../ground/marks/remember-this.ts'
 import { fulfil, wishIn } from './fact-keeper.ts'
 
 const keep = (fact: string) => ({ kind: 'change', keep: fact })

@@ -1,7 +1,7 @@
 // What the built-in model understands: what it is asked to remember or to forget, and questions. It knows a few English
 // words and nothing more. So it keeps a message as it stands, beside what it has, and forgets one thing at a time: what is
 // named word for word, or what it has asked about.
-import { REMEMBER_THIS } from '../../../../ground/remember-this.ts'
+import { REMEMBER_THIS } from '../../../../ground/marks/remember-this.ts'
 import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
 export interface Change {

@@ -1,4 +1,4 @@
-import { withinElements } from '../../../../ground/within-elements.ts'
+import { withinElements } from '../../../../ground/marks/within-elements.ts'
 
 /** A message without the files that are attached to it, and without what the runtime adds. */
 export const ownWords = (text: string) =>

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { patiently } from '../../../../ground/files-in-use.ts'
+import { patiently } from '../../../../ground/files/files-in-use.ts'
 import { isAlive } from '../../system/live-process.ts'
 
 /** Longer than any work under it takes. */

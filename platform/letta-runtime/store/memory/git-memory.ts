@@ -3,8 +3,8 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
-import { onceFree } from '../../../../ground/files-in-use.ts'
-import { memoryLimits } from '../../../../ground/memory-limits.ts'
+import { onceFree } from '../../../../ground/files/files-in-use.ts'
+import { memoryLimits } from '../../../../ground/notes/memory-limits.ts'
 import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
 import {
   ChangedMeanwhile,

@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { gitErrorCode, isMissing } from '../../../../ground/error-code.ts'
-import { GIT_REDIRECTS } from '../../../../ground/git-redirects.ts'
-import { againstPrograms, asEnvironment, WHOEVER_OWNS_IT } from '../../../../ground/own-programs.ts'
+import { GIT_REDIRECTS } from '../../../../ground/programs/git-redirects.ts'
+import { againstPrograms, asEnvironment, WHOEVER_OWNS_IT } from '../../../../ground/programs/own-programs.ts'
 
 export interface GitOptions {
   env?: Record<string, string>

@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import type { MemoryLimits } from '../../../../ground/memory-limits.ts'
+import type { MemoryLimits } from '../../../../ground/notes/memory-limits.ts'
 import { frontMatter, isIndex } from './memory-files.ts'
 
 // What a memory accepts, so that its files can be found and told apart later. A memory with an index at its root wants a

@@ -1,8 +1,8 @@
 // Has a model put the older part of a chat into few words. What it can't read at once it reads piece by piece, each with
 // the summary of those before.
 import { setTimeout as wait } from 'node:timers/promises'
-import { wordsOfCall } from '../../../../ground/sent-words.ts'
-import { withoutReminders } from '../../../../ground/system-reminders.ts'
+import { wordsOfCall } from '../../../../ground/marks/sent-words.ts'
+import { withoutReminders } from '../../../../ground/marks/system-reminders.ts'
 import { withoutEcho } from '../../models/asking/endless.ts'
 import { localTime } from '../../models/local-time.ts'
 import { CutOff, type Model, ModelFailure, plainText, TooLong } from '../../models/model.ts'

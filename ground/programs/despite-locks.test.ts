@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../platform/temporary-folder.fixture.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { despiteGitLocks } from './despite-locks.ts'
 
 test('a moment in which somebody lets go of the repository is enough', async () => {

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../platform/temporary-folder.fixture.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { writeFileAtomically } from './atomic-file.ts'
 
 test('a file is replaced whole, and only its owner can read it', () => {

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { closeSync, openSync, readdirSync, readSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { errorCode } from './error-code.ts'
+import { errorCode } from '../error-code.ts'
 
 export interface ProcessEntry {
   pid: number

@@ -1,5 +1,5 @@
 // What a companion says on Telegram or Discord, or aloud, stands in the call that sends it.
-import { fieldsOf, textOf } from './is-record.ts'
+import { fieldsOf, textOf } from '../is-record.ts'
 
 export const CHANNEL_TOOLS = ['MessageChannel', 'message_channel']
 

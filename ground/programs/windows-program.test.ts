@@ -1,7 +1,7 @@
 import { symlinkSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../platform/temporary-folder.fixture.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { windowsProgram } from './windows-program.ts'
 
 test('a program that is started by its name is the one on the search path', () => {

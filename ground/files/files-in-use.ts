@@ -3,7 +3,7 @@
 import { renameSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { errorCode } from './error-code.ts'
+import { errorCode } from '../error-code.ts'
 
 const PAUSES_MS = [10, 20, 50, 100, 200, 400, 800]
 

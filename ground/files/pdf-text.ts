@@ -1,4 +1,4 @@
-import { cutText } from './cut-text.ts'
+import { cutText } from '../cut-text.ts'
 
 export interface PdfText {
   /** Page by page; nothing where the pages are pictures. */

@@ -1,5 +1,5 @@
-import { fieldsOf } from './is-record.ts'
-import { parseJson } from './parse-json.ts'
+import { fieldsOf } from '../is-record.ts'
+import { parseJson } from '../parse-json.ts'
 
 /** What a companion's memory allows its files. */
 export interface MemoryLimits {

@@ -1,7 +1,7 @@
 // Reports of work in the background, and the person's answers to questions that the runtime put, stand in a chat as a
 // user's message in the runtime's markup.
-import { fieldsOf, textOf } from './is-record.ts'
-import { parseJson } from './parse-json.ts'
+import { fieldsOf, textOf } from '../is-record.ts'
+import { parseJson } from '../parse-json.ts'
 
 const OPENING = '<task-notification>'
 const CLOSING = '</task-notification>'

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
-import { eventually } from '../platform/eventually.fixture.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { spawnTied } from './lifeline.ts'
 import { endProcessTree, listProcesses } from './process-tree.ts'
 
