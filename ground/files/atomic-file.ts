@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, fchmodSync, fsyncSync, openSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fchmodSync, fsyncSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { renamePatientlySync } from './files-in-use.ts'
 
@@ -12,6 +12,8 @@ interface AtomicWriteOptions {
   mode?: number
   /** Gets the permissions that any new file gets in its place, also on a drive that can't change them. */
   shared?: boolean
+  /** What the new content was made from: the file isn't replaced when somebody has written there since. */
+  before?: Uint8Array
 }
 
 /**
@@ -33,6 +35,8 @@ export function writeFileAtomically(
     } finally {
       closeSync(file)
     }
+    if (options.before && !readFileSync(path).equals(options.before))
+      throw new Error('The file was changed by somebody else at this moment. Nothing was written; read it again.')
     renamePatientlySync(temporary, path)
   } catch (error) {
     removeQuietly(temporary)

@@ -112,17 +112,19 @@ async function appendTo(note: NoteChange, seen: SeenNotes, call: ToolCall): Prom
 
 async function replacePiece(note: NoteChange, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { full, content, piece, shown } = note
-  const text = wholeText(await bytesToChange(note))
+  const before = await bytesToChange(note)
+  const text = wholeText(before)
   if (piece.includes('\n')) refuseLeftOut(content, piece)
   const changed = await withReplaced(text, piece, content)
-  await overwrite(full, changed)
+  await overwrite(full, changed, before)
   seen.changed(full, text, changed, call)
   return `Replaced it in ${shown}.`
 }
 
 async function replaceNote(note: NoteChange, seen: SeenNotes, call: ToolCall): Promise<string> {
   const { full, path, content, shown } = note
-  const text = wholeText(await bytesToChange(note))
+  const before = await bytesToChange(note)
+  const text = wholeText(before)
   if (!seen.knows(full, text, call))
     throw new Error(
       `You don't have the whole of ${path} before you as it is now, so nothing was replaced. Replace only the piece that changes, with old_string; or read the note first, replace it in the answer after that, and keep what the user has written there.`,
@@ -130,13 +132,14 @@ async function replaceNote(note: NoteChange, seen: SeenNotes, call: ToolCall): P
   refuseLeftOut(content, text)
   const properties = splitFront(content) ? '' : propertiesOf(text)
   const changed = properties + content
-  await overwrite(full, changed)
+  await overwrite(full, changed, before)
   seen.saw(full, changed, call)
   return `Replaced ${shown}.${properties && ' Its properties stayed.'}${toldShorter(changed, text)}`
 }
 
-const overwrite = async (full: string, text: string) =>
-  writeFileAtomically(full, text, { mode: (await lstat(full)).mode })
+/** The person may be typing there, and their program saves every few seconds. */
+const overwrite = async (full: string, text: string, before: Buffer) =>
+  writeFileAtomically(full, text, { mode: (await lstat(full)).mode, before })
 
 /** A note's tags and aliases stand above its text, and many a model leaves them out when it writes that anew. */
 function propertiesOf(text: string): string {

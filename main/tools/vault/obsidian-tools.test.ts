@@ -140,6 +140,18 @@ test('what two chats write into a note at once stands there', async () => {
   expect(fs.readFileSync(join(vault, 'Today.md'), 'utf8')).toBe('- [x] milk\n- figs\n- tea')
 })
 
+test('what the person writes into a note while it is replaced stays there', async () => {
+  const { use, vault } = vaultWith({ 'Today.md': '- milk\n' })
+  const note = join(vault, 'Today.md')
+  for (const old_string of ['- milk', '']) {
+    await use('read', { path: 'Today' })
+    vi.mocked(fs.fsyncSync).mockImplementationOnce(() => fs.appendFileSync(note, '- figs\n'))
+    const replaced = await use('write', { path: 'Today', content: '- tea', mode: 'replace', old_string })
+    expect(replaced).toMatch(/^!The file was changed by somebody else/)
+  }
+  expect(fs.readFileSync(note, 'utf8')).toBe('- milk\n- figs\n- figs\n')
+})
+
 test('a piece of a note is replaced without the rest of it', async () => {
   const list = (...lines: string[]) => ['# List', '', ...lines, ''].join('\r\n')
   const { use, vault } = vaultWith({ 'List.md': list('- [ ] milk', '- [ ] tea', '- [x] figs') })
