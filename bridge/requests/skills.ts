@@ -17,7 +17,6 @@ const needs = z.strictObject({
   setup: text(4000).nullable(),
 })
 
-/** Backups keep these fields, and a handover compares them: `backup-extras.ts` has to leave out a new one. */
 const skill = z.strictObject({
   id: text(300),
   name: text(200),

@@ -311,7 +311,7 @@ test('a full drive gets room from what may go, and one that is pulled out is cal
 test('runs go one after another, end with a changed folder, and stop at the quit', async () => {
   const { backupRuns, backupFolder, store, root, newCompanion, surroundings, quit, atQuit } = await backupsFixture()
   const [a, b] = [await newCompanion('A'), await newCompanion('B')]
-  let held = Promise.withResolvers<unknown[]>()
+  let held = Promise.withResolvers<never[]>()
   const reached = vi.fn((_agentId: string) => held.promise)
   surroundings.listSkills = reached
   const start = () =>
@@ -391,7 +391,10 @@ test('throw-away captures equal a backup, miss no change, change nothing and lea
   expect(foldersLeft()).toBe(0)
 
   await backupRuns.captureSourceSnapshot(agentId)
-  surroundings.listSkills = async () => [await say(agentId, '!say Meanwhile.')]
+  surroundings.listSkills = async () => {
+    await say(agentId, '!say Meanwhile.')
+    return []
+  }
   await expect(backupRuns.captureSourceSnapshot(agentId)).rejects.toThrow('metadata changed during capture; retry')
   expect((await backUp(agentId)).omissions).toContainEqual(
     expect.stringMatching(/^Capture observations: .* changed while the backup ran/),

@@ -78,7 +78,7 @@ test('the real gateway’s answers make an inventory, which a restart leaves as 
   expect(await captureChannelInventory(wren)).toEqual(inventory)
 }, 90_000)
 
-test('a section that can’t be read costs only itself, and no key of a connector is kept', async () => {
+test('a section that can’t be read costs only itself, and neither a key nor what later versions add is kept', async () => {
   const fails = () => Promise.reject(new Error('sk-1'))
   const connector = {
     id: 'c',
@@ -87,13 +87,16 @@ test('a section that can’t be read costs only itself, and no key of a connecto
     tools: [{ name: 'look' }],
     agentIds: ['wren'],
   }
+  const run = { at: 1, status: 'success', error: null, summary: null }
+  const skill = { id: 'agent:tea', name: 'tea', description: '', path: 'skills/tea/SKILL.md', source: 'agent' as const }
+  const added = { added: 1 }
   const extras = await backupExtras(
     {
       captureChannelInventory: fails,
       listSchedules: async () => [{ id: 'good' }, { id: 'bad' }] as Schedule[],
-      listScheduleRuns: async id => (id === 'good' ? [] : fails()),
+      listScheduleRuns: async id => (id === 'good' ? [{ ...run, ...added }] : fails()),
       listConversations: async () => [],
-      listSkills: async () => [{ name: 'tea', env: 'sk-4' }],
+      listSkills: async () => [{ ...skill, ...added }],
       listConnectors: async () => ({
         connectors: [connector, { ...connector, agentIds: [] }] as Connector[],
         lettaError: 'sk-5',
@@ -104,11 +107,11 @@ test('a section that can’t be read costs only itself, and no key of a connecto
   const partly = 'One or more components failed; see per-component errors in extras.json.'
   const unavailable = { code: 'component_unavailable' }
   expect(extras).toMatchObject({
-    scheduleRuns: { items: [{ scheduleId: 'good' }, { runs: [], code: 'schedule_runs_unavailable' }], error: partly },
+    scheduleRuns: { items: [{ runs: [run] }, { runs: [], code: 'schedule_runs_unavailable' }], error: partly },
     channelRoutes: { items: [unavailable], error: expect.stringMatching(/^Backup source or/) },
     channelBots: { items: [unavailable] },
-    skills: { items: [{ name: 'tea' }] },
+    skills: { items: [skill] },
     connectors: { items: [{ argCount: 2, url: 'https://host/mcp', tools: ['look'] }, unavailable], error: partly },
   })
-  expect(JSON.stringify(extras)).not.toContain('sk-')
+  expect(JSON.stringify(extras)).not.toMatch(/sk-|added/)
 })

@@ -1,8 +1,10 @@
 // A companion's surroundings, which a recovery and a handover need to see. What can't be read costs only its own section.
-// Nothing is added to them: no copy of an older backup could take over, since its companion would seem changed.
+// Nothing is added to them: no copy of an older backup could take over, since its companion would seem changed. So each field
+// is named here.
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { Schedule, ScheduleRun } from '../../../bridge/requests/schedules.ts'
+import type { SkillSummary } from '../../../bridge/requests/skills.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { safeBackupError, safeUrl } from '../backup-error.ts'
 import type { ExtrasSection } from '../captured-parts.ts'
@@ -13,7 +15,7 @@ export interface Surroundings extends Pick<ChannelInventory, 'captureChannelInve
   listSchedules(agentId: string): Promise<Schedule[]>
   listScheduleRuns(scheduleId: string): Promise<ScheduleRun[]>
   listConversations(agentId: string): Promise<ConversationSummary[]>
-  listSkills(agentId: string): Promise<unknown[]>
+  listSkills(agentId: string): Promise<SkillSummary[]>
   listConnectors(agentId: string): Promise<{ connectors: Connector[]; lettaError: string | null }>
 }
 
@@ -55,7 +57,7 @@ export async function backupExtras(around: Surroundings, agentId: string): Promi
     section(async () => (await channels).routes),
     section(async () => (await channels).bots),
     section(async () => (await around.listConversations(agentId)).map(settingsOfChat)),
-    section(() => around.listSkills(agentId)),
+    section(async () => (await around.listSkills(agentId)).map(outlineOfSkill)),
     section(() => connectorsOf(around, agentId)),
   ])
   return { scheduleRuns, channelRoutes, channelBots, conversationSettings, skills, connectors, ...COVERAGE }
@@ -76,7 +78,8 @@ const unavailable = (failure: unknown) => ({ code: 'component_unavailable', erro
 
 async function runsOf(around: Surroundings, { id: scheduleId, name }: Schedule) {
   try {
-    return { scheduleId, name, runs: await around.listScheduleRuns(scheduleId) }
+    const runs = await around.listScheduleRuns(scheduleId)
+    return { scheduleId, name, runs: runs.map(({ at, status, error, summary }) => ({ at, status, error, summary })) }
   } catch (failure) {
     return { scheduleId, name, runs: [], error: safeBackupError(failure), code: 'schedule_runs_unavailable' }
   }
@@ -86,6 +89,11 @@ function settingsOfChat({ id, title, model, cwd, contextWindowLimit, channel, ma
   const optional = { contextWindowLimit: contextWindowLimit ?? null, channel: channel ?? null }
   return { id, title, model, cwd, ...optional, main: main === true }
 }
+
+const outlineOfSkill = ({ id, name, description, path, source, needs }: SkillSummary) => ({
+  ...{ id, name, description, path, source },
+  ...(needs && { needs: { programs: needs.programs, secrets: needs.secrets, setup: needs.setup } }),
+})
 
 async function connectorsOf(around: Surroundings, agentId: string): Promise<unknown[]> {
   const { connectors, lettaError } = await around.listConnectors(agentId)
