@@ -1,4 +1,4 @@
-import { existsSync, renameSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { BACKENDS, memoryOn, note } from './memory.fixture.ts'
@@ -54,6 +54,28 @@ test('nothing in the repository or the environment runs or leads elsewhere', asy
   renameSync(storage, `${storage}-moved`)
   vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', `${storage}-moved`)
   expect(await readMemoryCommitDiff(agentId, sha)).toContain('+Green')
+})
+
+test('nor does a program that would check a signature, or one of a repository inside the memory', async () => {
+  const { readMemoryCommitDiff, agentId, folder, git, put } = await memoryOn('local')
+  const program = join(folder, '.git/program')
+  put('.git/program', '#!/bin/sh\ntouch "$0-ran"\n')
+  chmodSync(program, 0o755)
+  git('config', 'gpg.program', program)
+  git('config', 'log.showSignature', 'true')
+  put('.git/signed', git('cat-file', 'commit', 'HEAD').replace('\n\n', '\ngpgsig -----BEGIN PGP SIGNATURE-----\n\n'))
+  const signed = git('hash-object', '-t', 'commit', '-w', '.git/signed')
+  expect(await readMemoryCommitDiff(agentId, signed)).toContain('+Green')
+
+  git('clone', '-q', '.', 'inside')
+  git('-C', 'inside', 'config', 'diff.external', program)
+  git('config', 'diff.submodule', 'diff')
+  for (const version of ['HEAD~1', 'HEAD~1']) {
+    git('update-index', '--add', '--cacheinfo', `160000,${git('rev-parse', version)},inside`)
+    git('commit', '-qm', 'Inside')
+  }
+  expect(await readMemoryCommitDiff(agentId, git('rev-parse', 'HEAD'))).toContain('+Subproject commit')
+  expect(existsSync(`${program}-ran`)).toBe(false)
 })
 
 test("a server's combined diff is refused, and so is one from before a reconnection", async () => {
