@@ -5,8 +5,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
 import { DISK_FULL, isDiskFull } from '../../../../ground/error-code.ts'
 import { EXCEPT_OS_JUNK } from '../../../../ground/files/os-junk.ts'
-import { despiteGitLocks } from '../../../../ground/programs/despite-locks.ts'
-import { againstPrograms, asEnvironment, WHOEVER_OWNS_IT } from '../../../../ground/programs/own-programs.ts'
+import { despiteGitLocks } from '../../../../ground/programs/git-locks.ts'
+import { againstPrograms, asEnvironment, MEMORY_GIT } from '../../../../ground/programs/memory-git.ts'
 import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
@@ -42,30 +42,15 @@ export interface LocalPlan extends LocalTarget {
   takesOver: boolean
 }
 
-/**
- * Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. And like there, what is
- * committed is on the disk, since a power cut would break the whole repository otherwise. The runtime packs the files with
- * the next note: a git that does so now would still be at it after the quit. Nor do hooks run: many people have some for all
- * their repositories, and one that looks for keys in code would refuse years of conversations.
- */
-const SETTINGS = [
-  'core.hooksPath=/dev/null',
-  'core.autocrlf=false',
-  'core.fsmonitor=false',
-  // Either would start a program to fetch what the repository lacks.
-  'protocol.ext.allow=never',
-  'protocol.git.allow=never',
-  'core.fsync=added,reference',
-  'core.fsyncMethod=batch',
-  'maintenance.auto=false',
-].flatMap(setting => ['-c', setting])
+/** Thousands of files reach the disk together. */
+const SETTINGS = [...MEMORY_GIT, '-c', 'core.fsyncMethod=batch']
 
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {
   // That the repository is locked, or the disk full, is known by git's English words.
   const english = { ...env, LC_ALL: 'C' }
   const overruled = asEnvironment(await againstPrograms(cwd, english), english)
   const options = { cwd, env: { ...english, ...overruled }, maxOutputBytes: MAX_OUTPUT_BYTES }
-  return (await despiteGitLocks(() => runGit([...WHOEVER_OWNS_IT, ...SETTINGS, ...args], options))).toString()
+  return (await despiteGitLocks(() => runGit([...SETTINGS, ...args], options))).toString()
 }
 
 export async function planLocalImport(
@@ -187,7 +172,7 @@ async function commit(plan: LocalPlan): Promise<void> {
   // By force: people have git leave out names like these in all their repositories.
   await git(plan, ['add', '-f', '--', ...ownPaths])
   if (!(await isStaged(plan))) return
-  const settings = ['commit.gpgsign=false', 'user.name=Tallowmere', `user.email=${agentId}@tallowmere.invalid`]
+  const settings = ['user.name=Tallowmere', `user.email=${agentId}@tallowmere.invalid`]
   const message = `Import ${conversations.length} conversations from ${SOURCE_LABEL[source]}`
   await git(plan, [
     ...settings.flatMap(setting => ['-c', setting]),

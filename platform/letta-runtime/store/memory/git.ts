@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { gitErrorCode, isMissing } from '../../../../ground/error-code.ts'
 import { GIT_REDIRECTS } from '../../../../ground/programs/git-redirects.ts'
-import { againstPrograms, asEnvironment, WHOEVER_OWNS_IT } from '../../../../ground/programs/own-programs.ts'
+import { againstPrograms, asEnvironment, MEMORY_GIT } from '../../../../ground/programs/memory-git.ts'
 
 export interface GitOptions {
   env?: Record<string, string>
@@ -11,25 +11,14 @@ export interface GitOptions {
   makes?: boolean
 }
 
-/** Steady output whatever the person's own settings are; no hook, editor, signature or background work. */
+/** Steady output whatever the person's own settings are, and no background work. */
 const SETTINGS = [
-  'core.hooksPath=/dev/null',
-  'core.autocrlf=false',
-  'core.fsmonitor=false',
   // On Windows git stops at 260 characters otherwise, and the memory's folder alone takes most of them.
   'core.longpaths=true',
   'core.quotePath=false',
-  'commit.gpgSign=false',
   'log.showSignature=false',
   'merge.verifySignatures=false',
-  'protocol.ext.allow=never',
-  // Its proxy is a program, too.
-  'protocol.git.allow=never',
-  // A note is on the disk before it counts as saved, and so is its commit.
-  'core.fsync=added,reference',
   'gc.autoDetach=false',
-  // Else the commit that finds too many files packs them, and its note waits for that.
-  'maintenance.auto=false',
 ].flatMap(setting => ['-c', setting])
 
 /** Runs git in a folder and gives what it printed, as bytes. */
@@ -45,7 +34,7 @@ export async function gitBytes(folder: string, args: string[], options: GitOptio
   return await new Promise((resolve, reject) => {
     const child = execFile(
       'git',
-      ['--literal-pathspecs', ...WHOEVER_OWNS_IT, ...SETTINGS, ...args],
+      ['--literal-pathspecs', ...MEMORY_GIT, ...SETTINGS, ...args],
       {
         cwd: folder,
         env: { ...env, ...asEnvironment(settings, env) },

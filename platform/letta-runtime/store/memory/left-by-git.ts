@@ -1,7 +1,7 @@
 // Others run git in a memory too, and some of them are killed while they do.
 import { glob, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { despiteGitLocks } from '../../../../ground/programs/despite-locks.ts'
+import { despiteGitLocks } from '../../../../ground/programs/git-locks.ts'
 
 /** No git command holds its lock for so long: its process is gone. */
 const STALE_LOCK_MS = 10 * 60_000

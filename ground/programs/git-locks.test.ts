@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
-import { despiteGitLocks } from './despite-locks.ts'
+import { despiteGitLocks } from './git-locks.ts'
 
 test('a moment in which somebody lets go of the repository is enough', async () => {
   const lock = join(temporaryFolder(), 'index.lock')

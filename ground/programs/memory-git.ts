@@ -1,6 +1,6 @@
-// A memory's repository may come from anywhere, and a misled companion writes into it. What its settings name would be run
-// with the person's rights at the next commit: filters, merge drivers, hooks and the like. Git has no switch that leaves
-// a repository's settings out, so each that names a program is overruled.
+// How git works in a memory. Its repository may come from anywhere, and a misled companion writes into it. What its settings
+// name would be run with the person's rights at the next commit: filters, merge drivers, hooks and the like. Git has no
+// switch that leaves a repository's settings out, so each that names a program is overruled.
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
@@ -10,7 +10,27 @@ import { promisify } from 'node:util'
 type Settings = [name: string, value: string][]
 
 /** A memory that was moved over from an earlier Windows still belongs to that one's user, and git would refuse it. */
-export const WHOEVER_OWNS_IT = ['-c', 'safe.directory=*']
+const WHOEVER_OWNS_IT = ['-c', 'safe.directory=*']
+
+/** Before every command that may write; `againstPrograms` is needed beside it. */
+export const MEMORY_GIT = [
+  ...WHOEVER_OWNS_IT,
+  ...[
+    // Many people have hooks for all their repositories, and one that looks for keys in code would refuse conversations.
+    'core.hooksPath=/dev/null',
+    // Git for Windows comes set to convert line ends.
+    'core.autocrlf=false',
+    'core.fsmonitor=false',
+    'commit.gpgSign=false',
+    // Either would start a program to fetch what the repository lacks.
+    'protocol.ext.allow=never',
+    'protocol.git.allow=never',
+    // A note is on the disk before it counts as saved, and so is its commit: a power cut would break the repository else.
+    'core.fsync=added,reference',
+    // Else the commit that finds too many files packs them: its note waits for that, and a quit comes before its end.
+    'maintenance.auto=false',
+  ].flatMap(setting => ['-c', setting]),
+]
 
 /** The names as git lists them: in small letters but for what stands between the first and the last dot. */
 const OVERRULED: [name: RegExp, value: string, instead?: string][] = [
