@@ -1,6 +1,6 @@
 // Which words a text and a question have in common, whatever their script. The window, the runtime and the account's
 // service search with the same rules.
-import { literally } from './notes/lookalikes.ts'
+import { literally } from './lookalikes.ts'
 
 /** Letters that no norm takes apart into a plain one and its mark. */
 const PLAIN: Record<string, string> = {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { looksAlike, looksOf } from '../notes/lookalikes.ts'
+import { looksAlike, looksOf } from '../lookalikes.ts'
 import { portableName } from './portable-name.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { setImmediate as breathe } from 'node:timers/promises'
-import { inStyleOf, inUsual, literally, looksOf } from './lookalikes.ts'
+import { inStyleOf, inUsual, literally, looksOf } from '../lookalikes.ts'
 
 export const NOT_FOUND = 'The text to replace was not found. Read the file again and copy it exactly.'
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { literally } from '../../ground/notes/lookalikes.ts'
+import { literally } from '../../ground/lookalikes.ts'
 
 /** The folders that an interrupted update leaves beside the installation: its name, ".old-runtime" and perhaps a number. */
 const leftoverName = (installFolder: string) =>

@@ -1,6 +1,6 @@
 // The little of GitHub that skills need: a repository's list of files, a commit, a file.
 import type { SkillSource } from '../../../bridge/requests/skills.ts'
-import { decoded } from '../../../ground/files/decoded.ts'
+import { decoded } from '../../../ground/decoded.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { buildValue } from '../../settings/build-values.ts'
 import type { Clock } from '../../system/clock.ts'

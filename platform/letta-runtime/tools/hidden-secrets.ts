@@ -4,7 +4,7 @@
 // where it shows as that secret: right behind its own name, where any password would stand, and in the result of a command
 // that uses that name.
 
-import { literally } from '../../../ground/notes/lookalikes.ts'
+import { literally } from '../../../ground/lookalikes.ts'
 import { NOT_FOUND } from '../../../ground/notes/replace-text.ts'
 import type { ImagePart, TextPart } from '../store/store.ts'
 import { formsOf, isKey, isUnmistakable, partsOf } from './secret-forms.ts'

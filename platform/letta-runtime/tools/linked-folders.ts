@@ -1,7 +1,7 @@
 // Links to folders, which no search follows. The search program names linked files, but not these.
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { looksAlike } from '../../../ground/notes/lookalikes.ts'
+import { looksAlike } from '../../../ground/lookalikes.ts'
 import { takingTurns } from '../store/taking-turns.ts'
 import type { Search } from './search-program.ts'
 

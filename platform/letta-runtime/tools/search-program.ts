@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join, matchesGlob } from 'node:path'
+import { lookalikes, looksOf } from '../../../ground/lookalikes.ts'
 import { messageOf } from '../../../ground/message-of.ts'
-import { lookalikes, looksOf } from '../../../ground/notes/lookalikes.ts'
 import { personsHome, realPath } from './places.ts'
 
 const MOST_MS = 60_000

@@ -1,7 +1,7 @@
 // Finds files by their names and by what stands in them, and says what it didn't look into.
 import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
-import { lookalikes } from '../../../ground/notes/lookalikes.ts'
+import { lookalikes } from '../../../ground/lookalikes.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { linkedFolders } from './linked-folders.ts'
 import { pathFrom, realPath, withoutVariables } from './places.ts'

@@ -1,4 +1,4 @@
-import { decoded } from '../../../ground/files/decoded.ts'
+import { decoded } from '../../../ground/decoded.ts'
 
 // What the value of a secret may look like in a text, and whether any other text would have it by chance.
 

@@ -1,11 +1,11 @@
 // Dreaming: a helper reads what was said lately and keeps in the memory what will matter. It works beside the chat,
 // which stays idle.
 
+import { DREAM_PREFIX, isDream } from '../../../ground/marks/dream-commit.ts'
+import { isByHand } from '../../../ground/marks/hand-commit.ts'
 import { answersIn } from '../../../ground/marks/question-answers.ts'
 import { wordsOfCall } from '../../../ground/marks/sent-words.ts'
 import { withoutReminders } from '../../../ground/marks/system-reminders.ts'
-import { DREAM_PREFIX, isDream } from '../../../ground/notes/dream-commit.ts'
-import { isByHand } from '../../../ground/notes/hand-commit.ts'
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'

@@ -1,4 +1,4 @@
-import { decoded } from '../../../ground/files/decoded.ts'
+import { decoded } from '../../../ground/decoded.ts'
 
 /** As most programs make a heading's address from its words. */
 const addressOf = (heading: Element) =>

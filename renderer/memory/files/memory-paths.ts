@@ -1,7 +1,7 @@
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { oneLine } from '../../../ground/cut-text.ts'
 import { portableName } from '../../../ground/files/portable-name.ts'
-import { looksAlike } from '../../../ground/notes/lookalikes.ts'
+import { looksAlike } from '../../../ground/lookalikes.ts'
 import { withFields } from '../../../ground/notes/note-fields.ts'
 import { hasOwnEnding } from '../../../ground/notes/note-name.ts'
 

@@ -1,4 +1,4 @@
-import { decoded } from '../../../ground/files/decoded.ts'
+import { decoded } from '../../../ground/decoded.ts'
 import { useStoreApi } from '../../store/use-app-store.tsx'
 import { INDEX } from './memory-paths.ts'
 

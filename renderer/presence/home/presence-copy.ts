@@ -7,7 +7,7 @@ import type { PresenceChannelSummary } from '../../../bridge/requests/channels.t
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import type { MemoryCommit, MemoryCount } from '../../../bridge/requests/memory.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
-import { isDream, withoutDreamPrefix } from '../../../ground/notes/dream-commit.ts'
+import { isDream, withoutDreamPrefix } from '../../../ground/marks/dream-commit.ts'
 import { counted } from '../../ui/counted.ts'
 import { inOwnDirection } from '../../ui/own-direction.ts'
 import { ago } from '../../ui/relative-time.ts'

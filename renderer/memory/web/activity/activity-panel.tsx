@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
-import { isDream } from '../../../../ground/notes/dream-commit.ts'
+import { isDream } from '../../../../ground/marks/dream-commit.ts'
 import { counted } from '../../../ui/counted.ts'
 import { arrowList } from '../../../ui/keyboard/arrow-list.ts'
 import { Card } from '../../../ui/layout/card.tsx'

@@ -1,6 +1,6 @@
 // What is said about a memory's commits.
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
-import { withoutDreamPrefix } from '../../../../ground/notes/dream-commit.ts'
+import { withoutDreamPrefix } from '../../../../ground/marks/dream-commit.ts'
 import { ago } from '../../../ui/relative-time.ts'
 
 export const dreamSummary = ({ message }: MemoryCommit) => withoutDreamPrefix(message) || 'A dream'
