@@ -143,7 +143,9 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     {
       name: 'calendar_add',
       label: 'Add to the calendar',
-      description: "Add an event to the person's Tallowmere calendar. Imported calendars are read-only.",
+      // A small model gets no more than the first sentence, and takes any event for a reminder.
+      description:
+        "Add an event to the person's Tallowmere calendar, with reminder_minutes to remind them of it. Imported calendars are read-only.",
       parameters: {
         type: 'object',
         properties: EVENT_FIELDS,
