@@ -62,7 +62,7 @@ function actionsOn<Draft extends object>(key: string) {
 
 export type KeptForm<Draft extends object> = ReturnType<typeof useKeptForm<Draft>>
 
-/** The draft is null while the form is closed. */
+/** The draft is null while the form is closed. One from before an update lacks the fields that are new in its form. */
 export function useKeptForm<Draft extends object>(key: string) {
   const text = useSyncExternalStore(onDraftChange, () => storedDraft(key))
   const kept = useMemo(() => keptIn<Draft>(text), [text])
