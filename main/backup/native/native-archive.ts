@@ -4,8 +4,10 @@ import { jsonDigest } from '../../system/sha256.ts'
 import { byCodeUnits, objectHash } from '../digests.ts'
 import { refuse } from './native-rules.ts'
 
+/** The runtime's own: of any other no chat is backed up. */
 export const NATIVE_RUNTIME_VERSION = '0.34.36'
-export const RESTORABLE_RUNTIME_VERSIONS = ['0.34.23', NATIVE_RUNTIME_VERSION]
+/** A new one is added, and none ever taken away: its backups would bring no chat back any more. */
+export const RESTORABLE_RUNTIME_VERSIONS = ['0.34.23', '0.34.36']
 /** Photos stand in the transcript, about a megabyte each. A file is read whole, and no more than 2 GB can be. */
 export const MAX_NATIVE_FILE = 1024 * 1024 * 1024
 /** The companion's record and 200,000 files of chats. */

@@ -116,6 +116,11 @@ test('a sound archive tells what the runtime must list after a restore', async (
   })
 })
 
+test.each(['0.34.23', '0.34.36'])('a backup made with runtime %s brings its chats back for good', async version => {
+  const archive = { ...archiveOf(filesWith()), runtimeVersion: version }
+  expect(await validateNativeArchive(archive)).toHaveLength(1)
+})
+
 test.each<[string, unknown, string]>([
   ['agent.id', 'agent-local-2', 'agent identity mismatch'],
   ['agent.secrets', {}, 'unsupported agent field secrets'],
