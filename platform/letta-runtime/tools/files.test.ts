@@ -431,6 +431,12 @@ test('a search of the home finds what the person has there, and not what program
   vi.stubEnv('TALLOWMERE_USER_HOME', ubuntu.cwd)
   vi.stubGlobal('process', Object.create(process, { platform: { value: 'linux' } }))
   expect(await ubuntu.run('Grep', { pattern: 'Ana' })).toMatch(/^ana.md:1: Ana\n\(Not searched: snap\. Hidden/)
+
+  // From further up, too: "always" for a search there isn't meant for the keys.
+  const users = folder({ 'Ana [old]/ana.md': 'Ana', 'Ana [old]/.ssh/ana': 'Ana', '.old/ana': 'Ana' })
+  vi.stubEnv('TALLOWMERE_USER_HOME', join(users.cwd, 'Ana [old]'))
+  expect(await users.run('Grep', { pattern: 'Ana' })).toBe(`.old/ana:1: Ana\nAna [old]/ana.md:1: Ana\n${left}`)
+  expect(await users.run('Glob', { pattern: 'ana*' })).toBe(`.old/ana\nAna [old]/ana.md\n${left}`)
 })
 
 test('what was found in another folder has the name by which it is read', async () => {

@@ -2,10 +2,10 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { basename, dirname, join, matchesGlob } from 'node:path'
+import { basename, dirname, join, matchesGlob, relative } from 'node:path'
 import { lookalikes, looksOf } from '../../../ground/lookalikes.ts'
 import { messageOf } from '../../../ground/message-of.ts'
-import { personsHome, realPath } from './places.ts'
+import { isInside, personsHome, realPath } from './places.ts'
 
 const MOST_MS = 60_000
 
@@ -38,13 +38,23 @@ const LIBRARIES: Partial<Record<NodeJS.Platform, string>> = {
  * What programs keep for themselves in the person's home: keys, and many times more files than the person has. The names of
  * the files right there are found.
  */
-const ofPrograms = (what: 'names' | 'text') =>
-  [what === 'names' ? '/.*/' : '/.*', LIBRARIES[process.platform] ?? []].flat().flatMap(at => ['--iglob', `!${at}`])
+function ofPrograms(what: 'names' | 'text', home: string): string[] {
+  // In a pattern these signs of a name would mean more than themselves.
+  const place = home && `/${home.replaceAll('\\', '/').replace(/[*?[\]{}]/g, '[$&]')}`
+  const kept = [what === 'names' ? '/.*/' : '/.*', LIBRARIES[process.platform] ?? []].flat()
+  return kept.flatMap(at => ['--iglob', `!${place}${at}`])
+}
 
-export const isHome = (folder: string) => folder === realPath(personsHome())
+/** The way from the folder to the person's home, if that lies in it; nothing for the home itself. */
+export function homeIn(folder: string): string | null {
+  const home = realPath(personsHome())
+  return isInside(folder, home) ? relative(folder, home) : null
+}
 
-const placesIn = (folder: string, what: 'names' | 'text') =>
-  isHome(folder) ? [...PLACES, ...ofPrograms(what)] : PLACES
+function placesIn(folder: string, what: 'names' | 'text'): string[] {
+  const home = homeIn(folder)
+  return home === null ? PLACES : [...PLACES, ...ofPrograms(what, home)]
+}
 
 interface Wish {
   /** How many lines at most. */

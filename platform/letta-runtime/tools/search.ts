@@ -1,12 +1,12 @@
 // Finds files by their names and by what stands in them, and says what it didn't look into.
 import { stat } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { lookalikes } from '../../../ground/lookalikes.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { linkedFolders } from './linked-folders.ts'
 import { pathFrom, realPath, withoutVariables } from './places.ts'
 import { countCharacters } from './read-page.ts'
-import { fits, isHome, listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
+import { fits, homeIn, listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
 import { byteOf, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -200,13 +200,16 @@ function remarks(
   way: (path: string) => string,
   searched: string,
 ): string[] {
-  const inHome = isHome(searched)
-  const ignored = inHome ? leftOut.ignored.filter(path => !/^(?:\.|Library|AppData)/.test(path)) : leftOut.ignored
+  const home = homeIn(searched)
+  const atHome = home ? home + sep : ''
+  const isOfPrograms = (path: string) =>
+    path.startsWith(atHome) && /^(?:\.|Library|AppData)/.test(path.slice(atHome.length))
+  const ignored = home === null ? leftOut.ignored : leftOut.ignored.filter(path => !isOfPrograms(path))
   const parts = [
     ...(ended === 'full' ? [`There are more ${what}; narrow the search.`] : []),
     ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
     ...listed('Not searched', ignored, way),
-    ...(inHome ? [HIDDEN_AT_HOME] : []),
+    ...(home === null ? [] : [HIDDEN_AT_HOME]),
     ...listed('PDFs, whose text only Read gives', leftOut.binary.filter(isPdf), way),
     ...listed(
       'Binary, and so not searched to the end',
