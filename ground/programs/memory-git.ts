@@ -12,7 +12,7 @@ type Settings = [name: string, value: string][]
 /** A memory that was moved over from an earlier Windows still belongs to that one's user, and git would refuse it. */
 const WHOEVER_OWNS_IT = ['-c', 'safe.directory=*']
 
-/** Before every command that may write; `againstPrograms` is needed beside it. */
+/** Before every command. One that may write needs `againstPrograms` beside it. */
 export const MEMORY_GIT = [
   ...WHOEVER_OWNS_IT,
   ...[
@@ -21,7 +21,11 @@ export const MEMORY_GIT = [
     // Git for Windows comes set to convert line ends.
     'core.autocrlf=false',
     'core.fsmonitor=false',
+    // A signature is made and checked by a program of the repository's choice, and a repository inside it has its own.
     'commit.gpgSign=false',
+    'log.showSignature=false',
+    'merge.verifySignatures=false',
+    'diff.submodule=short',
     // Either would start a program to fetch what the repository lacks.
     'protocol.ext.allow=never',
     'protocol.git.allow=never',

@@ -10,10 +10,7 @@ const MAX_DIFF_BYTES = 10 * 1024 * 1024
 /** How much is shown of one that is longer, as that of a large import. */
 const SHORTENED_BYTES = 1024 * 1024
 
-/**
- * The patch alone; a merge against its first parent, the first commit as its files. No other program is run, be it to show the
- * changes, to check a signature or by a repository inside this one.
- */
+/** The patch alone, without other programs; a merge against its first parent, the first commit as its files. */
 const SHOW_PATCH = [
   'show',
   '--patch',
@@ -21,8 +18,6 @@ const SHOW_PATCH = [
   '--no-color',
   '--no-ext-diff',
   '--no-textconv',
-  '--no-show-signature',
-  '--submodule=short',
   '--src-prefix=a/',
   '--dst-prefix=b/',
   '--no-relative',

@@ -1,16 +1,12 @@
 // How git reads a memory. A companion writes into that repository, so nothing in it, and nothing of the person's own git
 // settings, may make git run a program, change something or reach out.
+import { MEMORY_GIT } from '../../ground/programs/memory-git.ts'
 
-/** Before the command. Whoever the folder belongs to: of one from an earlier Windows that is nobody any more. */
+/** Before the command. */
 export const READ_ONLY_GIT_SETTINGS = [
-  'core.hooksPath=/dev/null',
-  'core.fsmonitor=false',
-  'core.alternateRefsCommand=',
-  'gc.auto=0',
-  'maintenance.auto=false',
-  'protocol.allow=never',
-  'safe.directory=*',
-].flatMap(setting => ['-c', setting])
+  ...MEMORY_GIT,
+  ...['core.alternateRefsCommand=', 'gc.auto=0', 'protocol.allow=never'].flatMap(setting => ['-c', setting]),
+]
 
 /** The whole environment of such a command. */
 export function readOnlyGitEnv({ PATH, SystemRoot, WINDIR } = process.env): NodeJS.ProcessEnv {

@@ -147,14 +147,7 @@ export class GitMemory implements Memory {
 
   diff(sha: string): Promise<string> {
     if (!/^[0-9a-f]{4,64}$/i.test(sha)) return Promise.reject(new Error('A commit is named by its hexadecimal digits.'))
-    const plain = [
-      '--no-color',
-      '--no-ext-diff',
-      '--no-textconv',
-      '--submodule=short',
-      '--src-prefix=a/',
-      '--dst-prefix=b/',
-    ]
+    const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--src-prefix=a/', '--dst-prefix=b/']
     return git(this.folder, ['show', '--patch', '--format=', '--diff-merges=first-parent', ...plain, sha, '--'])
   }
 

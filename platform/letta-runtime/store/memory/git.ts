@@ -16,8 +16,6 @@ const SETTINGS = [
   // On Windows git stops at 260 characters otherwise, and the memory's folder alone takes most of them.
   'core.longpaths=true',
   'core.quotePath=false',
-  'log.showSignature=false',
-  'merge.verifySignatures=false',
   'gc.autoDetach=false',
 ].flatMap(setting => ['-c', setting])
 
