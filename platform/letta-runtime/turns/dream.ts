@@ -286,6 +286,30 @@ const inWords = (lines: Line[]) =>
     .map(chat => chat.map(({ text }) => text).join('\n\n'))
     .join('\n\n(Another chat:)\n\n')
 
+/**
+ * A copy restored from a backup has the chats and the notes of its companion, and no marks of what is still to be read:
+ * that may be weeks, since one that was opened by hand has no tools and keeps nothing.
+ */
+async function saidSinceLastDream(store: Store, agent_id: string): Promise<Marks> {
+  const marks: Marks = {}
+  // In an account another computer may have the marks.
+  if (store.backend !== 'local') return marks
+  const commits = await store.memory(agent_id).history({ limit: 100 })
+  const dream = commits.find(({ message }) => isDream(message))
+  if (!dream) return marks
+  const since = Date.parse(dream.timestamp)
+  const main = await store.retrieveConversation({ agent_id, conversation_id: 'default' })
+  for (const { id, last_message_at } of [main, ...(await store.listConversations(agent_id, { limit: 1000 }))]) {
+    if (last_message_at === null || Date.parse(last_message_at) < since) continue
+    for await (const message of store.messagesFrom({ agent_id, conversation_id: id }, '')) {
+      if (message.role !== 'user' || writtenAt(message) < since) continue
+      marks[id] = { turn: message.id, message: message.id }
+      break
+    }
+  }
+  return marks
+}
+
 /** After a reply: counts it, and gives the reflection that the settings ask for now. */
 export async function reflectionDue(
   runtime: Runtime,
@@ -307,7 +331,8 @@ export async function reflectionDue(
   const model = connectedModel(runtime, agent, conversation)
   if (!isChosen && !(isCompanion && (!model || model.limits))) return undefined
   const isGuest = guest !== undefined
-  reflections.count(scope, { ...reply, isGuest })
+  const earlier = reflections.isNew(agent.id, isGuest) ? await saidSinceLastDream(store, agent.id) : {}
+  reflections.count(scope, { ...reply, isGuest }, earlier)
   // What was said waits for a model that can keep it.
   if (!reply.isWhole || model?.limits?.takesTools === false || !reflections.isDue(agent.id, isGuest)) return undefined
   const reflectIfDue = async () => {

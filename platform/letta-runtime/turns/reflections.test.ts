@@ -1,6 +1,7 @@
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { handCommit } from '../../../ground/marks/hand-commit.ts'
 import { serveOnLoopback } from '../../loopback.fixture.ts'
@@ -41,6 +42,33 @@ test('a companion that was never set reflects after 25 replies, in whatever chat
   const [reflection] = asked.filter(isReflection)
   expect(textOf(reflection!)).toMatch(/fact-1\\n[\s\S]*fact-13[\s\S]*fact-25/)
   expect(toolsOf(reflection!)).not.toContain('Bash')
+})
+
+test('a restored copy reflects on all that was said since its companion last did, also without tools', async () => {
+  const { server, client, asked, settings, chat } = await companion(request => {
+    if (!isReflection(request) || textOf(request).includes('Saved person.md')) return 'Noted.'
+    return { tool: 'memory_insert', input: { path: 'person.md', text: 'Has a fact.', description: 'The person' } }
+  })
+  const reflection = { trigger: 'step-count', step_count: 2, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings: reflection })
+  for (const fact of ['fact-1', 'fact-2']) await client.say(chat, fact)
+  const changes = () => client.ask('memory_history', { agent_id: chat.agent_id, file_path: 'person.md', limit: 3 })
+  await expect.poll(changes).toMatchObject({ commits: [{ message: expect.stringContaining('reflection') }] })
+  // Git knows whole seconds.
+  await wait(1000)
+  await client.open(chat, { execution_settings: { ...settings.execution_settings, allowed_tools: [] } })
+  for (const fact of ['fact-3', 'fact-4', 'fact-5']) await client.say(chat, fact)
+  await server.end()
+  // No backup has it.
+  rmSync(join(server.home, '.letta/unread.json'))
+
+  const before = asked.length
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  await next.open(chat, settings)
+  for (const fact of ['fact-6', 'fact-7']) await next.say(chat, fact)
+  const reflections = () => asked.slice(before).filter(isReflection)
+  await expect.poll(() => reflections().length).toBeGreaterThan(0)
+  expect(textOf(reflections()[0]!).match(/fact-\d/g)).toEqual(['fact-3', 'fact-4', 'fact-5', 'fact-6', 'fact-7'])
 })
 
 test('changes that are to be checked come from a second pass, which alone has the instructions', async () => {

@@ -85,15 +85,23 @@ export class Reflections {
     return place.run(reflect, signal)
   }
 
-  /** What guests have said is counted apart, since it is read with their rights. */
-  count({ agent_id, conversation_id }: Scope, { id, isGuest, isWhole, wasSummarised }: Reply): void {
+  /** Nothing was ever counted, though it is to be. */
+  isNew = (agentId: string, isGuest: boolean): boolean =>
+    this.of(agentId).trigger !== 'off' && this.progress.read()[keyOf(agentId, isGuest)] === undefined
+
+  /** What guests have said is counted apart, since it is read with their rights. `earlier`: of one that is new. */
+  count(
+    { agent_id, conversation_id }: Scope,
+    { id, isGuest, isWhole, wasSummarised }: Reply,
+    earlier: Marks = {},
+  ): void {
     if (this.of(agent_id).trigger === 'off') return
     const key = keyOf(agent_id, isGuest)
     const mark = { turn: id, message: id }
     const later = this.later.get(key)
     if (later) later[conversation_id] ??= mark
     this.progress.change(all => {
-      const own = (all[key] ??= { steps: 0, unread: {} })
+      const own = (all[key] ??= { steps: 0, unread: earlier })
       own.unread[conversation_id] ??= mark
       if (isWhole) own.steps++
       if (wasSummarised) own.wasSummarised = true
