@@ -145,7 +145,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       label: 'Add to the calendar',
       // A small model gets no more than the first sentence, and takes any event for a reminder.
       description:
-        "Add an event to the person's Tallowmere calendar, with reminder_minutes to remind them of it. Imported calendars are read-only.",
+        "Add an event, or a reminder with reminder_minutes. It goes into the person's Tallowmere calendar; imported ones are read-only.",
       parameters: {
         type: 'object',
         properties: EVENT_FIELDS,

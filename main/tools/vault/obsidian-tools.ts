@@ -77,7 +77,7 @@ export function createObsidianTools(readVault: () => string, seen: SeenNotes): A
       name: 'obsidian_write',
       label: 'Write a note',
       description:
-        "Create a new note in the user's Obsidian vault, add to the end of one, or replace a whole one, or with old_string only a piece of it. The user approves each write. Use Markdown, and [[links]] to other notes.",
+        "Create a new note in the user's Obsidian vault, add to its end, or replace all of it, or only its old_string. The user approves each write. Use Markdown, and [[links]] to other notes.",
       parameters: {
         type: 'object',
         properties: {
