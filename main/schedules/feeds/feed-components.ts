@@ -5,9 +5,12 @@ import ICAL from 'ical.js'
 export type Property = [name: string, parameters: Record<string, unknown>, type: string, ...values: unknown[]]
 export type Component = [name: string, properties: Property[], components: Component[]]
 
+/** "tzone://Microsoft/Utc" stands in Outlook's calendars without the quotation marks that it needs. */
+const ZONE_WITH_COLON = /;TZID=([^":;\r\n]*:[^":;\r\n]*)(?=:\d{8})/g
+
 /** What the calendars of a text hold; null for one that was cut short, or only speaks of a calendar. */
 export function parseComponents(text: string): Component[] | null {
-  const body = text.slice(text.indexOf('BEGIN:VCALENDAR'))
+  const body = text.slice(text.indexOf('BEGIN:VCALENDAR')).replace(ZONE_WITH_COLON, ';TZID="$1"')
   try {
     const parsed = ICAL.parse(body)
     const calendars = (typeof parsed[0] === 'string' ? [parsed] : parsed) as Component[]

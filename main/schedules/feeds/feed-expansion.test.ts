@@ -180,8 +180,9 @@ test.each<[string, string[], string[]]>([
     "Outlook's names need no definition",
     ['Israel', 'Turkey', 'SE Asia']
       .map(name => `DTSTART;TZID=${name} Standard Time:20261006T080000`)
-      .concat('DTSTART;TZID=Central Standard Time (Mexico):20261006T080000'),
-    ['10-06T05:00', '10-06T05:00', '10-06T01:00', '10-06T14:00'],
+      .concat('DTSTART;TZID=Central Standard Time (Mexico):20261006T080000')
+      .concat('DTSTART;TZID=tzone://Microsoft/Utc:20261006T080000'),
+    ['10-06T05:00', '10-06T05:00', '10-06T01:00', '10-06T14:00', '10-06T08:00'],
   ],
   [
     'a week of the year comes once a year',
