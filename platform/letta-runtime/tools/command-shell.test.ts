@@ -8,7 +8,7 @@ const LAUNCHER = 'C:\\Windows\\System32\\bash.exe'
 
 test.each([
   ['linux', {}, [], '/bin/sh', '$MEMORY_DIR'],
-  ['darwin', {}, ['/bin/bash'], '/bin/bash', '$MEMORY_DIR'],
+  ['darwin', {}, ['/bin/bash'], '/bin/bash', 'mv -n'],
   [
     'win32',
     { Path: 'C:\\Windows\\System32;"D:\\My Git\\cmd"' },

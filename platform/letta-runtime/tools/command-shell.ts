@@ -13,8 +13,9 @@ export interface CommandShell {
 export const keptOpen = (env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv =>
   platform === 'linux' ? { PATH: `${join(import.meta.dirname, '../on-path')}:${env.PATH}` } : {}
 
+/** Whoever has their downloads sorted every month has an "invoice.pdf" each time, and only the last one would be left. */
 const LIKE_UNIX =
-  'What it starts in the background with & goes on until the application is closed. $MEMORY_DIR is your memory folder.'
+  "What it starts in the background with & goes on until the application is closed. To sort or rename the person's files use mv -n, which replaces none, and look what stayed behind. $MEMORY_DIR is your memory folder."
 
 export function commandShell(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, exists = existsSync): CommandShell {
   if (platform !== 'win32') {
