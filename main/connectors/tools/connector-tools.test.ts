@@ -121,6 +121,22 @@ test('the first listing chooses what fits the budget; tools that come later are 
   expect(await connectors.connectorToolsFor('another')).toEqual([])
 })
 
+test('the person is told when an update of the server has left none of the chosen tools', async () => {
+  const { connectors, client, id } = withTools([plainTool('search'), plainTool('fetch')])
+  const reply = async () => {
+    const missing: string[] = []
+    const tools = await connectors.connectorToolsFor(AGENT, ({ reason }) => missing.push(reason))
+    return [...tools.map(({ name }) => name), ...missing]
+  }
+  await reply()
+  client.tools.splice(0, 2, plainTool('notes-search'), plainTool('notes-fetch'))
+  expect(await reply()).toEqual(['It has other tools now, and they are switched off. Choose them under Connectors.'])
+  connectors.setConnectorTools(id, ['notes-search'])
+  expect(await reply()).toEqual(['mcp__notes__notes-search'])
+  connectors.setConnectorTools(id, [])
+  expect(await reply()).toEqual([])
+})
+
 test('a server that has no tools yet leaves the choice open', async () => {
   const { connectors, client, id } = withTools([])
   expect(await connectors.testConnector(id)).toEqual([])

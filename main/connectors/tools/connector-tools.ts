@@ -20,6 +20,8 @@ const REPLY_WAIT_MS = 5000
 /** What begins by itself, as a schedule does, has nobody who would ask again. The runtime waits a little longer. */
 const UNATTENDED_WAIT_MS = 15_000
 
+const ALL_RENAMED = 'It has other tools now, and they are switched off. Choose them under Connectors.'
+
 /** Never fails or waits long because of one connector: `onMissing` hears of it, and the others' tools are given. */
 export async function connectorToolsFor(
   needs: VoiceNeeds,
@@ -37,7 +39,10 @@ export async function connectorToolsFor(
     if (!stored?.agentIds.includes(agentId)) return
     const offer = { connector, tools: offeredTools(connector, server.tools) }
     const enabled = new Set(enabledNames(list, stored, offer))
-    for (const tool of offer.tools) if (enabled.has(tool.name)) chosen.push({ offer, tool })
+    const tools = offer.tools.filter(({ name }) => enabled.has(name))
+    // An update of the server may rename them all, and those that come later are off.
+    if (tools.length === 0 && enabled.size > 0 && offer.tools.length > 0) throw new Error(ALL_RENAMED)
+    chosen.push(...tools.map(tool => ({ offer, tool })))
   }
 
   const missing = new Map<string, MissingTools>()
