@@ -13,6 +13,7 @@ function companion() {
   const schedule = { agentId: 'source', cron: '0 8 * * *', recurring: true, prompt: 'Water' }
   const state = { running: true, enabled: true, chatMode: 'server', dmPolicy: 'pairing', ownerAgentId: 'source' }
   return {
+    agent: { model: 'ollama/qwen3', llm_config: { handle: 'ollama/qwen3', context_window: 32_768 } },
     schedules: ['active', 'paused'].map((status, index) => ({ ...schedule, id: `s${index}`, status })),
     routes: [{ ...pip, chatId: '1', conversationId: 'chat' }] as Fields[],
     bots: [{ ...pip, ...state, binding: { agentId: 'source', conversationId: 'default' } }],
@@ -30,6 +31,7 @@ function viewOf(change: (companion: Companion) => unknown = () => {}): SnapshotV
   const now = companion()
   change(now)
   const pieces = Object.entries({
+    'agent.json': now.agent,
     'schedules.json': now.schedules,
     'extras.json': { channelRoutes: now.routes, channelBots: now.bots, conversationSettings: now.chats },
     'tallowmere.json': { channelChatModes: now.modes },
@@ -66,6 +68,16 @@ test.each<[string, boolean, (now: Companion) => unknown]>([
   const original = await sourceFingerprint(comparison, baseline, false)
   expect((await sourceFingerprint(comparison, viewOf(change), true)) === original).toBe(isOwn)
   expect(await sourceFingerprint(comparison, viewOf(change), false)).not.toBe(original)
+})
+
+test('a model that takes more by now makes no other companion, and another model does', async () => {
+  const baseline = viewOf()
+  const comparison = { receipt, baseline, plan: await planOf(baseline) }
+  const fingerprintAfter = (change?: (now: Companion) => unknown) =>
+    sourceFingerprint(comparison, viewOf(change), false)
+  const original = await fingerprintAfter()
+  expect(await fingerprintAfter(now => (now.agent.llm_config.context_window = 40_960))).toBe(original)
+  expect(await fingerprintAfter(now => (now.agent.model = 'ollama/gemma3'))).not.toBe(original)
 })
 
 test.each<[string, (now: Companion) => unknown]>([

@@ -13,8 +13,11 @@ interface Comparison {
   baseline: SnapshotView
 }
 
+type Restorer = (now: unknown, before: unknown) => unknown
+
 export async function sourceFingerprint(comparison: Comparison, capture: SnapshotView, isFenced: boolean) {
-  const replaced = isFenced ? await withoutOwnChanges(comparison, capture) : {}
+  const restorers = { 'agent.json': withSizeBefore, ...(isFenced && ownChanges(comparison)) }
+  const replaced = await takenBack(restorers, comparison.baseline, capture)
   const objects = new Map<string, Buffer>()
   const entries = capture.entries.map(entry => {
     if (!Object.hasOwn(replaced, entry.path)) return entry
@@ -26,19 +29,25 @@ export async function sourceFingerprint(comparison: Comparison, capture: Snapsho
   return snapshotDataFingerprint(entries, async hash => objects.get(hash) ?? capture.readObject(hash))
 }
 
-/** The snapshot's bytes, by path, for each piece that differs from them in the handover's own changes alone. */
-async function withoutOwnChanges(comparison: Comparison, capture: SnapshotView): Promise<Record<string, Buffer>> {
-  const { baseline, plan } = comparison
-  const restorers: Record<string, (now: unknown, before: unknown) => unknown> = {
-    'schedules.json': (now, before) => resumed(rows(before, 'Original schedules'), rows(now, 'Current schedules')),
-    'extras.json': (now, before) => extrasBefore(comparison, object(before), object(now)),
-    'tallowmere.json': (now, before) => chatModesBefore(plan, object(before), object(now)),
-  }
+/** How much its model takes is told anew by each server and each library, whatever the companion does. */
+const withSizeBefore: Restorer = (now, before) => ({ ...object(now), llm_config: object(before).llm_config })
+
+const ownChanges = (comparison: Comparison): Record<string, Restorer> => ({
+  'schedules.json': (now, before) => resumed(rows(before, 'Original schedules'), rows(now, 'Current schedules')),
+  'extras.json': (now, before) => extrasBefore(comparison, object(before), object(now)),
+  'tallowmere.json': (now, before) => chatModesBefore(comparison.plan, object(before), object(now)),
+})
+
+/** The snapshot's bytes, by path, for each piece that differs from them in nothing but what its restorer takes back. */
+async function takenBack(restorers: Record<string, Restorer>, baseline: SnapshotView, capture: SnapshotView) {
   const replaced: Record<string, Buffer> = {}
   for (const [path, restore] of Object.entries(restorers)) {
+    const entry = baseline.entries.find(entry => entry.path === path)
+    // What an earlier version wrote down for a handover lacks the companion's record.
+    if (!entry) continue
     const before = await json(baseline, path)
-    if (!equal(restore(await json(capture, path), before), before)) continue
-    replaced[path] = await baseline.readObject(baseline.entries.find(entry => entry.path === path)!.hash)
+    if (equal(restore(await json(capture, path), before), before))
+      replaced[path] = await baseline.readObject(entry.hash)
   }
   return replaced
 }

@@ -7,7 +7,7 @@ import { recordFolder } from '../record-folder.ts'
 import type { SnapshotView } from '../whole-fields.ts'
 import { baseline } from './baseline.ts'
 
-const COMPARED = ['schedules.json', 'extras.json', 'tallowmere.json']
+const COMPARED = ['agent.json', 'schedules.json', 'extras.json', 'tallowmere.json']
 
 type Texts = Record<string, string>
 
