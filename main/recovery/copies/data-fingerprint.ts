@@ -16,6 +16,9 @@ const NOT_COMPARED = ['capture.json', 'capture-observation.json', 'received-file
 /** Native files hold all of this, and an incremental backup cuts a chat into other pieces than a full one. */
 const ALSO_IN_NATIVE_STATE = ['conversation', 'conversation-record', 'attachment', 'attachment-inventory']
 const GIT_BUNDLES = ['memory-history', 'repository-history']
+/** A later runtime makes no other companion. The receipts of the first copies were made with this one. */
+const RUNTIME_VERSION = /"runtimeVersion":"[^"]*"/
+const FIRST_COMPARED = '"runtimeVersion":"0.34.36"'
 
 type ReadObject = (hash: string) => Promise<Buffer>
 
@@ -36,6 +39,7 @@ export async function snapshotDataFingerprint(entries: SnapshotEntry[], readObje
 /** For a piece whose bytes differ from capture to capture. */
 async function lastingPartOf({ path, hash, kind }: SnapshotEntry, readObject: ReadObject): Promise<string | undefined> {
   if (GIT_BUNDLES.includes(kind)) return referencesOf(await readObject(hash))
+  if (path === NATIVE_MANIFEST) return (await readObject(hash)).toString().replace(RUNTIME_VERSION, FIRST_COMPARED)
   if (path !== 'extras.json') return undefined
   const extras = parseJson((await readObject(hash)).toString())
   if (!isRecord(extras)) throw new Error('Invalid source extras inventory')

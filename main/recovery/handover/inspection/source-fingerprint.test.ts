@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { sha256 } from '../../../system/sha256.ts'
+import { snapshotDataFingerprint } from '../../copies/data-fingerprint.ts'
 import { makePlan } from '../planning/handover-plan.ts'
 import type { Fields, SnapshotView } from '../whole-fields.ts'
 import { sourceFingerprint } from './source-fingerprint.ts'
@@ -14,6 +15,7 @@ function companion() {
   const state = { running: true, enabled: true, chatMode: 'server', dmPolicy: 'pairing', ownerAgentId: 'source' }
   return {
     agent: { model: 'ollama/qwen3', llm_config: { handle: 'ollama/qwen3', context_window: 32_768 } },
+    native: { version: 1, runtimeVersion: '0.34.36' },
     schedules: ['active', 'paused'].map((status, index) => ({ ...schedule, id: `s${index}`, status })),
     routes: [{ ...pip, chatId: '1', conversationId: 'chat' }] as Fields[],
     bots: [{ ...pip, ...state, binding: { agentId: 'source', conversationId: 'default' } }],
@@ -32,6 +34,7 @@ function viewOf(change: (companion: Companion) => unknown = () => {}): SnapshotV
   change(now)
   const pieces = Object.entries({
     'agent.json': now.agent,
+    'native-state/manifest.json': now.native,
     'schedules.json': now.schedules,
     'extras.json': { channelRoutes: now.routes, channelBots: now.bots, conversationSettings: now.chats },
     'tallowmere.json': { channelChatModes: now.modes },
@@ -70,12 +73,15 @@ test.each<[string, boolean, (now: Companion) => unknown]>([
   expect(await sourceFingerprint(comparison, viewOf(change), false)).not.toBe(original)
 })
 
-test('a model that takes more by now makes no other companion, and another model does', async () => {
+test('neither a later runtime nor a model that takes more by now makes another companion, and another model does', async () => {
   const baseline = viewOf()
   const comparison = { receipt, baseline, plan: await planOf(baseline) }
   const fingerprintAfter = (change?: (now: Companion) => unknown) =>
     sourceFingerprint(comparison, viewOf(change), false)
   const original = await fingerprintAfter()
+  // As the receipts of the first copies have it.
+  expect(await snapshotDataFingerprint(baseline.entries)).toBe(original)
+  expect(await fingerprintAfter(now => (now.native.runtimeVersion = '0.35.0'))).toBe(original)
   expect(await fingerprintAfter(now => (now.agent.llm_config.context_window = 40_960))).toBe(original)
   expect(await fingerprintAfter(now => (now.agent.model = 'ollama/gemma3'))).not.toBe(original)
 })
