@@ -22,7 +22,7 @@ import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { sent } from '../../chat/road.fixture.ts'
 import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { Commands } from '../../commands/commands.ts'
-import { snapshotDataFingerprint } from '../../recovery/copies/data-fingerprint.ts'
+import { NOT_COMPARED, snapshotDataFingerprint } from '../../recovery/copies/data-fingerprint.ts'
 import { backupsFixture } from '../fixture/backups.ts'
 import { AGENT, DAY, flipByte, type opened, plantSnapshot, writeFile } from '../fixture/store.ts'
 import { conversationPrefix, fileBytes } from '../native/native-archive.ts'
@@ -128,6 +128,32 @@ test('native state holds what the runtime wrote: pictures, tools, a helper, a fo
   const memory = snapshot.paths.filter(path => path.startsWith('memory/'))
   expect(memory.length).toBeGreaterThan(0)
   for (const path of memory) expect(readFileSync(join(clone, path))).toEqual(await snapshot.read(path))
+})
+
+test('what a handover compares has no further part or field: with one, no earlier copy could take over', async () => {
+  const { newCompanion, schedules, backUp } = await backupsFixture()
+  const agentId = await newCompanion()
+  await schedules.addSchedule({ agentId, name: 'Tea', cron: '0 16 * * *', prompt: 'Tea?', recurring: true })
+  const { paths, json } = await backUp(agentId)
+  const parts = new Set(paths.map(path => path.split('/')[0]!))
+  const keysOf = async (path: string) => Object.keys([await json(path)].flat()[0]).join(' ')
+  expect({
+    parts: [...parts].filter(part => !NOT_COMPARED.includes(part)).join(' '),
+    agent: await keysOf('agent.json'),
+    schedule: await keysOf('schedules.json'),
+    tallowmere: await keysOf('tallowmere.json'),
+    extras: await keysOf('extras.json'),
+  }).toEqual({
+    parts:
+      'agent.json memory memory.git.bundle conversations schedules.json tallowmere.json repositories.json extras.json recovery native-state attachments.json consistency.json',
+    agent:
+      'id name description system created_at llm_config model model_settings compaction_settings context_window_limit message_ids tags connection',
+    schedule:
+      'id agentId conversationId name description cron timezone recurring prompt status scheduledFor lastRunAt lastRunOutcome lastRunError fireCount',
+    tallowmere: 'look favourite channelChatModes',
+    extras:
+      'scheduleRuns channelRoutes channelBots conversationSettings skills connectors configurationCoverage continuationCoverage archivalPassages',
+  })
 })
 
 test('a run builds on the last sound backup, never on a damaged or an old one', async () => {

@@ -12,7 +12,7 @@ import { jsonDigest, sha256 } from '../../system/sha256.ts'
  * They tell of the capture. What snapshots hold since a later version belongs here, too: those of earlier ones lack it, and
  * would no longer have the fingerprint of their companion.
  */
-const NOT_COMPARED = ['capture.json', 'capture-observation.json', 'received-files']
+export const NOT_COMPARED = ['capture.json', 'capture-observation.json', 'received-files']
 /** Native files hold all of this, and an incremental backup cuts a chat into other pieces than a full one. */
 const ALSO_IN_NATIVE_STATE = ['conversation', 'conversation-record', 'attachment', 'attachment-inventory']
 const GIT_BUNDLES = ['memory-history', 'repository-history']

@@ -62,6 +62,7 @@ export function localRecordId(messageId: string, part: number): string {
 /**
  * One chat's folder. Its record lists the active messages. They are entered there before they are written to the
  * transcript, so that a kill in between leaves an id too many, which the next start removes, and never a lost message.
+ * No further file may lie there: backups would refuse all chats of its companion.
  */
 export class LocalChat {
   readonly id: string

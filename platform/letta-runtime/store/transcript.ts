@@ -9,6 +9,7 @@ import type { StoredMessage } from './store.ts'
 // reader asks for a place that isn't the end.
 
 export interface Entry {
+  /** Backups refuse a transcript with a line of another kind, and with it all chats of its companion. */
   type: 'message' | 'compaction'
   /** 16 hex digits; an entry of its own, since a message may be stored anew under its old id. */
   id: string
