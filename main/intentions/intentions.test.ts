@@ -70,7 +70,7 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   const tools = () => asked.at(-1)!.tools!.map(tool => tool.function)
   const { status } = await room.switchOn({ proactive: false })
   await say(wren, 'Hello')
-  expect(tools().find(({ name }) => name === 'create_followup')!.description).toContain('promise no reminder')
+  expect(tools().find(({ name }) => name === 'create_followup')!.description).toContain("you can't write first")
   expect((await view()).items).toMatchObject([{ summary: 'The seeds', origin: 'agent_created', adoptedBy: 'agent' }])
   const opened = vi.spyOn(room.client, 'resumeSession')
   await say(wren, 'And now?')

@@ -26,9 +26,9 @@ const parameters = (properties: Record<string, object>, required = Object.keys(p
 
 const listDescription = (clockLine: string) =>
   `Controller-owned short-term follow-ups of this private desktop conversation only. ${clockLine} Calling this tool gives a fresh clock and at most 3 relevant items. Candidates are the classifier's proposals, not your intentions: adopt one only by your own choice. A past event time is no evidence that the person attended. Do not resolve an item merely because you asked or got an unrelated reply.`
-/** A companion that isn't told whether it may write first promises to remind them. */
-const createDescription = ({ proactive }: FollowupPolicy) =>
-  `Records your own short-term follow-up for this private chat: your choice, not a promise of the person's. Times must be given in UTC or with an explicit offset; leave ambiguous event and follow-up times null. Contact on your own initiative needs the person's separate opt-in, ${proactive ? 'which they have given' : "which they haven't given: you can't write first, so promise no reminder"}.`
+/** A companion that isn't told when it may write first takes this for a way to remind them, and promises it. */
+const createDescription = ({ proactive, dailyLimit }: FollowupPolicy) =>
+  `Records your own short-term follow-up for this private chat: your choice, not a promise of the person's. Times must be given in UTC or with an explicit offset; leave ambiguous event and follow-up times null. Contact on your own initiative needs the person's separate opt-in, ${proactive ? `which they have given for at most ${dailyLimit} a day, outside quiet hours` : "which they haven't given: you can't write first"}. So this is no reminder, and you promise none by it.`
 const actionDescription = (action: string) =>
   `${action} a follow-up of this chat, using the item's current id and revision. Adopting is your own considered choice. Deferring needs an explicit ISO timestamp in notBefore. Resolving needs relevant evidence, never only elapsed time or an unrelated reply.`
 
