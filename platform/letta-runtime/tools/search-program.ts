@@ -51,9 +51,13 @@ export function homeIn(folder: string): string | null {
   return isInside(folder, home) ? relative(folder, home) : null
 }
 
+/** Where Linux shows its own workings as files, nobody keeps any, and to look through them takes most of a minute. */
+const WORKINGS = ['--iglob', '!/proc', '--iglob', '!/sys']
+
 function placesIn(folder: string, what: 'names' | 'text'): string[] {
   const home = homeIn(folder)
-  return home === null ? PLACES : [...PLACES, ...ofPrograms(what, home)]
+  const places = folder === '/' ? [...PLACES, ...WORKINGS] : PLACES
+  return home === null ? places : [...places, ...ofPrograms(what, home)]
 }
 
 interface Wish {
