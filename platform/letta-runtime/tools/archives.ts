@@ -23,6 +23,10 @@ interface ArchivedFile {
 /** What an import writes around the words of a conversation: its dates and links would be taken for what was said. */
 const FRAME = /^(?:\*\*.+\*\* · \d{4}-\d\d-\d\d |Imported from \w+\. |Continues (?:from|in) \[\[)/
 
+/** What an import writes about itself, here or in an account: nobody said any of it. */
+export const isImportRecord = (path: string) =>
+  /^(?:history|attached\/tallowmere-history-[^/]+)\/(?:MEMORY|imports-[a-z]+)\.md$/.test(path)
+
 /** Else a companion takes these for all of them. */
 const HAS_MORE = '(There is more on this. Further words, or a month as in “2024-05”, find the rest.)'
 
@@ -83,7 +87,9 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
     remarks.push(unreachable(error))
   }
 
-  const texts = files.filter(({ path }) => isWritten(path)).sort((one, other) => latestFirst(one.path, other.path))
+  const texts = files
+    .filter(({ path }) => isWritten(path) && !isImportRecord(path))
+    .sort((one, other) => latestFirst(one.path, other.path))
   // Words hold only letters and digits; "email" may be written "e-mail". This passes over most lines before they are taken
   // apart.
   const mayMatch = new RegExp(words.map(word => rootOf(word).replace(/^(\p{L})(\p{L})/u, '$1-?$2-?')).join('|'))

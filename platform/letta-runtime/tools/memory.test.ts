@@ -495,18 +495,20 @@ test('an agent of an account reads and searches what is attached to it, as it is
   const store = openCloudStore({ ...access, home: temporaryFolder(), connection, memoryFreshForMs: 0 })
   onTestFinished(() => store.close())
   const agent = await store.createAgent({ name: 'Fern' })
-  const { id } = await callService<{ id: string }>(access, 'POST /v1/repositories', { body: { name: 'my past' } })
-  const write = (method: string, content: string) =>
-    callService(access, `${method} /v1/repositories/${id}/files/2024/bees.md`, { body: { content } })
-  await write('POST', 'Bees sleep.')
-  await callService(access, `POST /v1/agents/${agent.id}/repositories`, {
-    body: { repository_id: id, permissions: 'read' },
-  })
+  async function attach(name: string, path: string, content: string) {
+    const { id } = await callService<{ id: string }>(access, 'POST /v1/repositories', { body: { name } })
+    await callService(access, `POST /v1/repositories/${id}/files/${path}`, { body: { content } })
+    const body = { repository_id: id, permissions: 'read' }
+    await callService(access, `POST /v1/agents/${agent.id}/repositories`, { body })
+    return id
+  }
+  const id = await attach('my past', '2024/bees.md', 'Bees sleep.')
+  await attach('tallowmere-history-fern', 'imports-claude.md', '- Attribution: the name chosen for bees')
 
   const look = lookInto(store.memory(agent.id))
   expect(await look({})).toContain('- attached/my%20past/2024/ (read only)\n- attached/my%20past/MEMORY.md (read only)')
   expect(await look({ query: 'bees' })).toBe('attached/my%20past/2024/bees.md:1: Bees sleep.')
-  await write('PUT', 'Bees dance.')
+  await callService(access, `PUT /v1/repositories/${id}/files/2024/bees.md`, { body: { content: 'Bees dance.' } })
   expect(await look({ path: 'attached/my%20past/2024/bees.md' })).toBe('Bees dance.')
   expect(await look({ path: 'history/2024/bees.md' })).toBe('Bees dance.')
   for (const path of ['history/2024/bees.md', 'attached/my%20past/new.md']) {

@@ -12,7 +12,14 @@ import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { type FrontMatter, frontMatter, isIndex, isWritten, kindOf } from '../store/memory/memory-files.ts'
 import { ChangedMeanwhile, type Memory, type Note, type NoteFile } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { listAttached, mayBeAttached, readAttached, refuseAttached, searchArchives } from './archives.ts'
+import {
+  isImportRecord,
+  listAttached,
+  mayBeAttached,
+  readAttached,
+  refuseAttached,
+  searchArchives,
+} from './archives.ts'
 import { closestLines, latestFirst, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
 import { changedNote, deletedNote, hasNews, isGone, knowsNote, sawNote } from './seen-notes.ts'
@@ -103,14 +110,13 @@ export const IN_LONGER_WORDS = '(These have it only as a part of longer words:)'
 /** The files follow, and a colon. */
 export const MORE_STANDS_IN = '(More of this stands in '
 
-/** What an import writes about itself, and the line that leads there: nobody said any of it. */
-const IMPORT_RECORD = /^history\/(?:MEMORY|imports-[a-z]+)\.md$/
+/** The line by which an import leads to what it brought. */
 const SIGNPOST = '](history/)'
 
 /** The companion's own notes come first, and no amount of history crowds them out. */
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
-    .filter(({ relative_path: path }) => isWritten(path) && !/^skills\//.test(path) && !IMPORT_RECORD.test(path))
+    .filter(({ relative_path: path }) => isWritten(path) && !/^skills\//.test(path) && !isImportRecord(path))
     .sort((one, other) => latestFirst(one.relative_path, other.relative_path))
     .flatMap(linesOf)
     .filter(({ line }) => !line.includes(SIGNPOST))
