@@ -18,8 +18,9 @@ export const MEMORY_GIT = [
   ...[
     // Many people have hooks for all their repositories, and one that looks for keys in code would refuse conversations.
     'core.hooksPath=/dev/null',
-    // Git for Windows comes set to convert line ends.
+    // Git for Windows comes set to convert line ends, and some people have all their files converted.
     'core.autocrlf=false',
+    'core.attributesFile=/dev/null',
     'core.fsmonitor=false',
     // A signature is made and checked by a program of the repository's choice, and a repository inside it has its own.
     'commit.gpgSign=false',

@@ -175,8 +175,11 @@ test('a refused commit is undone, and what the companion wrote meanwhile stays',
   expect(git('status', '--porcelain')).toBe('')
 })
 
-test('neither a hook nor a list of ignored names for all of somebody’s repositories bars an import', async () => {
-  const { bring, write, git } = inMemory()
+test('no hook, ignored names or other line ends for all of somebody’s repositories bar an import', async () => {
+  const { bring, write, git, folder } = inMemory()
+  write('.git/converted', '* text=auto eol=crlf\n')
+  git('config', 'core.attributesFile', join(folder, '.git/converted'))
+  git('config', 'core.safecrlf', 'true')
   write('.git/hooks/pre-commit', '#!/bin/sh\nexit 1\n')
   write('.git/info/exclude', 'history/\nMEMORY.md\n')
   expect(await bring([BEES])).toMatchObject({ conversations: 1 })
