@@ -37,7 +37,7 @@ const EVENT_FIELDS = {
   reminder_minutes: {
     type: 'number',
     description:
-      'Optional: remind the person this many minutes before, with 0 at the start. Without it no reminder comes.',
+      'Optional: remind the person this many minutes before, with 0 at the start (of an all-day event, midnight). Without it no reminder comes.',
   },
 }
 
