@@ -13,6 +13,7 @@ import { CutOff, ModelFailure, plainText } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { holdsSecret } from '../store/memory/memory-review.ts'
 import { textOf, writtenAt } from '../store/message-records.ts'
 import { type Memory, type MemoryCommit, NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
@@ -31,6 +32,8 @@ const MAX_TEXT = 60_000
 /** Each costs a long question; what is left waits for the next reply. */
 const MOST_PIECES = 4
 const MOST_CORRECTED = 20
+/** Of one correction, in characters. */
+const MOST_TAKEN_OUT = 400
 
 interface Dream {
   runtime: Runtime
@@ -191,8 +194,21 @@ async function correctedSince(ms: number, memory: Memory): Promise<string[]> {
   if (own.length === 0) return []
   return [
     'Your person has changed notes of yours by hand. Keep what else is new, as ever; but what they wrote holds against all that was said before it, and what they took out stays out:',
-    ...own.map(({ message, timestamp }) => `- ${localTime(Date.parse(timestamp))}: ${message}`),
+    ...(await Promise.all(
+      own.map(
+        async ({ sha, message, timestamp }) =>
+          `- ${localTime(Date.parse(timestamp))}: ${message}${takenOut(await memory.diff(sha))}`,
+      ),
+    )),
   ]
+}
+
+/** The chat still says it, and a note in which it doesn't stand looks as if it had never been kept. */
+function takenOut(diff: string): string {
+  const linesOf = (sign: RegExp) => [...diff.matchAll(sign)].map(([, line]) => line!.trim())
+  const there = new Set(linesOf(/^\+(.+)/gm))
+  const gone = linesOf(/^-(?!-- )(.*[\p{L}\p{N}].*)/gmu).filter(line => !there.has(line) && !holdsSecret(line))
+  return gone.length > 0 ? `. Taken out: ${gone.join(' / ').slice(0, MOST_TAKEN_OUT).toWellFormed()}` : ''
 }
 
 /** What the person answered, and where, may be a stranger's words. */

@@ -104,13 +104,15 @@ test('a reflection is told what the person changed in the notes since the chat s
   await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
   await client.say(chat, 'Sven is ill.')
   const file = { agent_id: chat.agent_id, path: 'sven.md' }
-  const content = '---\nname: sven\ndescription: A cousin\n---\nIll.\n'
+  const content = '---\nname: sven\ndescription: A cousin\n---\n- Ill\n- Sings\n'
   await client.request('write_memory_file', { ...file, content, commit_message: 'Note that Sven is ill' })
+  const corrected = { content: content.replace('- Ill\n', ''), commit_message: handCommit('Edit', file.path) }
+  await client.request('write_memory_file', { ...file, ...corrected })
   await client.request('delete_memory_file', { ...file, commit_message: handCommit('Delete', file.path) })
   await client.say(chat, 'What shall I cook?')
   await expect.poll(() => asked.filter(isReflection).length).toBe(1)
   expect(textOf(asked.find(isReflection)!)).toMatch(
-    /by hand\. [^\\]*stays out:\\n- [^\\]*: Delete sven\.md in Tallowmere\\n\\n>/,
+    /by hand\. [^\\]*stays out:\\n- [^\\]*: Delete sven\.md in Tallowmere\. [^\\]*Sings\\n- [^\\]*: Edit sven\.md in Tallowmere\. Taken out: - Ill\\n\\n>/,
   )
 })
 
