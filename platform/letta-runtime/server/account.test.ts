@@ -6,6 +6,7 @@ import { callerOf } from '../../cloud/fixture/caller.ts'
 import { startCloud } from '../../cloud/index.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { listOf, playProvider } from '../models/fixture/played-provider.ts'
+import { says } from '../models/fixture/wire-formats.ts'
 import type { Json } from '../protocol/frames.ts'
 import { start, TestClient, TestServer, textOf } from '../server.fixture.ts'
 
@@ -52,16 +53,19 @@ test('turns of an account’s agent run here, with the sign-in handed over', asy
   expect(entries).toContainEqual(expect.objectContaining({ relative_path: 'facts.md' }))
 })
 
-test('a computer that was just started takes the model that was chosen on another one', async () => {
+test('a chat goes on at a computer that was just started with the model chosen at another one, and knows that files may lie there', async () => {
   const cloud = await account()
   const call = callerOf(cloud)
-  const { url } = await playProvider({ '/models': listOf('large') })
+  const { url, chats } = await playProvider({ '/models': listOf('large'), '/chat/completions': () => says('Hello.') })
   await call('POST /v1/providers', { name: 'own', provider_type: 'openai', api_key: 'key', base_url: url })
   const agent_id = (await call('POST /v1/agents', { name: 'Wren', model: 'built-in/companion' })).body.id
   const env = { LETTA_BASE_URL: cloud.apiUrl, LETTA_API_KEY: cloud.createApiKey() }
   const client = await (await TestServer.start({ backend: 'api', env })).connect()
-  await client.open({ agent_id, conversation_id: 'default' }, { execution_settings: { model: 'own/large' } })
+  const chat = { agent_id, conversation_id: 'default' }
+  await client.open(chat, { execution_settings: { model: 'own/large' } })
   expect((await call(`GET /v1/agents/${agent_id}`)).body.model).toBe('own/large')
+  await client.say(chat, 'Add tea to my list')
+  expect(chats()[0]!.text).toContain('isn’t here, it may lie there')
 })
 
 test('a listening computer is online, serves a session through the account, and comes back after a cut', async () => {

@@ -140,7 +140,12 @@ export async function newExchange(
   const prompt = async () => {
     told = await notesToTell(store.memory(agent.id)).catch(() => new Map())
     const window = windowOf(runtime, agent, conversation)
-    const surroundings = { cwd: runtime.folderOf(loop.scope), isHelper: !own, hasTools: tools.length > 0 }
+    const surroundings = {
+      cwd: runtime.folderOf(loop.scope),
+      isHelper: !own,
+      isOfAccount: store.backend === 'api',
+      hasTools: tools.length > 0,
+    }
     if (place.guest?.known === false) return strangersPrompt(store, agent, conversation, window, surroundings)
     const corrected = correctedNotes(exchange.messages, store.memory(agent.id))
     return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, {

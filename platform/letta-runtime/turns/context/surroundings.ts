@@ -8,6 +8,8 @@ export interface Surroundings {
   /** The names of its secrets. */
   secrets: string[]
   isHelper: boolean
+  /** Today's computer may not be yesterday's. */
+  isOfAccount: boolean
   /** Not so in a restored copy that the person opened by hand. */
   hasTools: boolean
   /** Notes that the chat has otherwise than they are now. */
@@ -26,8 +28,12 @@ const NO_LATEX = 'LaTeX isn’t drawn here: write formulas as in “70 / 1.75² 
 const NO_PROMISE =
   'You can’t remind anybody later unless a tool of yours does. Else say so: your person can add it under Calendar or Schedules.'
 
+/** Else it would say that yesterday's file was deleted, or write a second one and call it the first. */
+const OTHER_COMPUTERS =
+  'This conversation may have been on another of your person’s computers before. If a file that you know from it isn’t here, it may lie there: say so, and don’t write it anew unasked.'
+
 export function surroundingsText(
-  { cwd, secrets, isHelper, hasTools, corrected }: Surroundings,
+  { cwd, secrets, isHelper, isOfAccount, hasTools, corrected }: Surroundings,
   platform = process.platform,
 ): string {
   const [day, date] = localTime(Date.now()).split(' ')
@@ -43,6 +49,7 @@ export function surroundingsText(
         ]
       : []),
     `Working folder: ${cwd}`,
+    ...(isOfAccount && hasTools && !isHelper ? [OTHER_COMPUTERS] : []),
     `Today: ${day} ${date}`,
     ...(corrected.length > 0
       ? [
