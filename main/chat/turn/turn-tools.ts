@@ -2,7 +2,7 @@
 import type { ConversationSummary, MissingTools } from '../../../bridge/records/chat.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { AgentTool, ToolOccasion } from '../../tools/agent-tool.ts'
-import { createQuestionTool } from '../../tools/question-tool.ts'
+import { createQuestionTool, LINE_LOST } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
 import type { RunningTurn } from './running-turn.ts'
 import type { Send } from './send.ts'
@@ -55,7 +55,8 @@ export function turnTools(road: MessageRoad, turn: RunningTurn, agentId: string,
 
 /**
  * The same for what runs without a reply of this application: a schedule, a command, the answer to a report, and helpers that
- * have outlived their reply. Questions are the runtime's own there.
+ * have outlived their reply. Other tools than in a reply would have the model read the whole chat anew, and again after it:
+ * so the question comes along, though nobody waits there to answer it.
  */
 export async function toolsToLend(
   road: MessageRoad,
@@ -71,7 +72,8 @@ export async function toolsToLend(
     followups.toolsFor(agentId, chatId, now),
     connectorTools(road, agentId, isUnattended),
   ])
-  return withFreedom(road, [...gathered.flat(), ...ownTools(road, occasion)])
+  const question = createQuestionTool(async () => ({ behavior: 'deny', message: LINE_LOST }))
+  return withFreedom(road, [...gathered.flat(), ...ownTools(road, occasion), question])
 }
 
 const ownTools = ({ toolLenders }: MessageRoad, occasion: ToolOccasion) =>

@@ -28,8 +28,8 @@ export interface Reply {
  */
 export const CLIENT_KEY = 'x-client-key'
 
-/** What a companion hears whose question to the person is lost with their line. */
+/** What a companion hears whose question can’t wait for the person: their line is lost, or none of their replies runs. */
 export const UNANSWERED =
-  'The person hasn’t answered: their application has disconnected. If you still need the answer, ask again with AskUserQuestion, which waits for them.'
+  'The person can’t answer this now. If you still need the answer, ask with AskUserQuestion, which waits for them.'
 
 export type PermissionMode = 'standard' | 'acceptEdits' | 'unrestricted' | 'strict'

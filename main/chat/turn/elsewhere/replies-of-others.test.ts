@@ -1,8 +1,10 @@
 // What schedules and others have the companions answer, on the real runtime.
 import { expect, test, vi } from 'vitest'
+import { UNANSWERED } from '#letta-client'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
 import { MAY_STAY_QUIET } from '../../../../ground/marks/schedule-message.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
+import { startModelServer } from '../../../../platform/model-server.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
 import { textResult } from '../../../tools/agent-tool.ts'
 import { listConversationPreviews } from '../../history/chat-previews.ts'
@@ -60,6 +62,23 @@ test('a scheduled reply has the tools that the person’s own replies have, and 
   expect(shown(chatId).at(-1)).toMatchObject({ text: 'get_weather ran\nmcp__notes__find ran' })
   // It waits for slow connectors as it begins, and not again with each call.
   expect(gather.mock.calls.map(([, , isUnattended]) => isUnattended)).toEqual([true, false, false])
+})
+
+// With others its model, or the provider, would have to read the whole chat anew.
+test('a schedule offers the very tools of the person’s replies, and a question there is put for later', async () => {
+  const { agentId, chatId, events, finished, live, runsSchedule, say } = await equipped()
+  const question = { questions: [{ question: 'Tea?', options: [{ label: 'Yes' }, { label: 'No' }] }] }
+  const { asked, url: baseUrl } = await startModelServer(({ messages }) =>
+    String(messages.at(-1)!.content).endsWith('Ask.') ? { tool: 'ask_user_question', input: question } : 'Well.',
+  )
+  await live.control.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl } })
+  await say(agentId, 'Hello', { model: 'openai-compatible/large' })
+  const from = events.length
+  await runsSchedule('Ask.')
+  await finished(chatId, from)
+  const [first, ...others] = asked.map(({ tools }) => tools!.map(({ function: { name } }) => name))
+  expect(others).toEqual([first, first])
+  expect(asked.at(-1)!.messages.at(-1)!.content).toBe(UNANSWERED)
 })
 
 test('a helper keeps its tools when the reply that sent it has ended', async () => {
