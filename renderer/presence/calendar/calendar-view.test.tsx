@@ -88,6 +88,32 @@ test('whole days show where they are, and are saved as they were', async () => {
   expect(saved()).toMatchObject({ start: '2026-10-25', end: '2026-10-31', allDay: true })
 })
 
+test('an event beyond the agenda is seen once it is saved', async () => {
+  const events: CalendarOccurrence[] = []
+  await openCalendar(events, {
+    saveCalendarEvent: ({ title, start }) => {
+      events.push(sampleOccurrence(title, start))
+      return {} as CalendarEvent
+    },
+  })
+  async function add(title: string, date: string) {
+    await press('New event')
+    type('Event title', title)
+    type('Date', date)
+    await press('Add')
+  }
+  await add('Dentist', '2026-10-20')
+  expect(screen.getByRole('region', { name: dayName('2026-10-20') }).textContent).toContain('Dentist')
+  for (const [title, date] of [
+    ['Wedding', '2027-06-12'],
+    ['Reunion', '2027-09-04'],
+  ] as const) {
+    await add(title, date)
+    expect(screen.getByRole('region', { name: dayName(date) }).textContent).toContain(title)
+  }
+  expect(localStorage.getItem('tallowmere.calendarMode')).toBeNull()
+})
+
 test('an event that begins at another time keeps its length', async () => {
   const [start, end] = ['2026-10-15T13:00:00.000Z', '2026-10-15T14:30:00.000Z']
   const { saved } = await openCalendar([sampleOccurrence('Dentist', start, { end })])

@@ -1,6 +1,7 @@
 // The person's calendar: an agenda or a month, their own events, and the calendars that they brought in.
 
 import { useCallback, useEffect, useReducer, useState } from 'react'
+import { bounds, localDate, localMidnight } from '../../../bridge/calendar-time.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { draftKey } from '../../store/kept-drafts.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
@@ -19,7 +20,7 @@ import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
 import { monthOf, today } from './calendar-days.ts'
 import { useCalendarAccess, useListing } from './calendar-listing.ts'
-import { blankDraft, draftFrom } from './event-draft.ts'
+import { blankDraft, draftFrom, type WholeEvent } from './event-draft.ts'
 import { EventForm, type EventFormDraft, eventForm } from './event-form.tsx'
 import { MonthView } from './month-view.tsx'
 import { Subscriptions } from './subscriptions.tsx'
@@ -63,6 +64,18 @@ export function CalendarView() {
   const addEvent = () =>
     openForm(eventForm({ ...blankDraft(), ...(mode === 'month' && { date: selected, endDate: selected }) }))
 
+  /** What lies beyond the agenda would be nowhere to be seen, and be entered again. */
+  function show({ start, end, allDay }: WholeEvent) {
+    const span = bounds(start, end, allDay)
+    if (!span) return
+    const isListed = span.to > localMidnight(present) && span.from < localMidnight(present, DAYS_SHOWN)
+    if (mode === 'agenda' && isListed) return
+    const day = localDate(span.from)
+    setMode('month')
+    setMonth(monthOf(day))
+    setSelected(day)
+  }
+
   function choose(mode: Mode) {
     setMode(mode)
     remember(REMEMBERED, mode)
@@ -100,6 +113,7 @@ export function CalendarView() {
           agentId={agentId}
           agentName={name}
           hasAccess={hasAccess}
+          onSaved={show}
           onDone={listAgain}
         />
       )}

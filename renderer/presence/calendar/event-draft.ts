@@ -23,7 +23,7 @@ export interface EventDraft {
   tellAgentId?: string
 }
 
-type WholeEvent = CalendarEventInput & Required<Omit<CalendarEventInput, 'id' | 'revision' | 'timezone'>>
+export type WholeEvent = CalendarEventInput & Required<Omit<CalendarEventInput, 'id' | 'revision' | 'timezone'>>
 
 /** How the clock times of a draft become instants. */
 export interface DraftTiming {

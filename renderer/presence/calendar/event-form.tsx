@@ -9,7 +9,7 @@ import { takeFocus } from '../../ui/take-focus.ts'
 import type { KeptForm } from '../../ui/use-kept-form.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
-import { type DraftTiming, type EventDraft, eventInput, hasValidTiming } from './event-draft.ts'
+import { type DraftTiming, type EventDraft, eventInput, hasValidTiming, type WholeEvent } from './event-draft.ts'
 import { EventDays, EventOverrides, EventZone } from './event-times.tsx'
 
 const REMINDERS = new Map([
@@ -44,11 +44,12 @@ interface EventFormProps {
   agentId: string | null
   agentName: string
   hasAccess: boolean
+  onSaved: (event: WholeEvent) => void
   /** After the event was saved or deleted. */
   onDone: () => void
 }
 
-export function EventForm({ form, typed, agentId, agentName, hasAccess, onDone }: EventFormProps) {
+export function EventForm({ form, typed, agentId, agentName, hasAccess, onSaved, onDone }: EventFormProps) {
   const bridge = useBridge()
   const { opened, draft, timing } = typed
   const setTiming = (timing: DraftTiming) => form.change({ timing })
@@ -64,7 +65,12 @@ export function EventForm({ form, typed, agentId, agentName, hasAccess, onDone }
   const complete = title.trim() !== '' && draft.date !== '' && valid
   const tellsAnother = opened.tellAgent && opened.tellAgentId !== agentId
   const finish = (request: () => Promise<unknown>) => work.run(() => form.save(request).then(onDone))
-  const save = () => finish(async () => bridge.saveCalendarEvent(eventInput(draft, timing, agentId)))
+  const save = () =>
+    finish(async () => {
+      const event = eventInput(draft, timing, agentId)
+      await bridge.saveCalendarEvent(event)
+      onSaved(event)
+    })
 
   const heading = id ? 'Change event' : 'New event'
   return (
