@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -59,7 +59,10 @@ test('agents and chats live in the account, where another runtime finds them', a
   expect(await other.retrieveAgent(agent.id)).toMatchObject({ name: 'Fern', model: 'p/m', system: '' })
   expect(await other.listConversations(agent.id)).toEqual([])
   expect(await other.listConversations(agent.id, { archive_status: 'archived' })).toMatchObject([{ summary: 'Trip' }])
+  const memory = other.memory(agent.id)
+  await memory.list()
   await other.deleteAgent(agent.id)
+  expect(existsSync(memory.folder)).toBe(false)
   await expect(store.retrieveAgent(agent.id)).rejects.toThrow(NotFound)
   await expect(store.retrieveConversation({ conversation_id: trip.id })).rejects.toThrow('not found')
 })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type AccountAccess, type CallOptions, callService } from './account-service.ts'
 import { AgentSecrets } from './agent-secrets.ts'
 import { CloudMemory } from './cloud-memory.ts'
@@ -77,10 +77,11 @@ class CloudStore implements Store {
   async deleteAgent(agentId: string): Promise<void> {
     await this.#call(`DELETE /v1/agents/${encodeURIComponent(agentId)}`)
     await this.#secrets.forget(agentId)
-    await rm(join(this.#memoryFolder(agentId), '..', 'attached'), { recursive: true, force: true })
-    // The clone stays: the application removes what belongs to an agent on this computer.
     for (const watch of this.#watches) watch.remove(agentId)
     this.#memories.delete(agentId)
+    // What was fetched of its memory and of what is attached to it.
+    const fetched = dirname(this.#memoryFolder(agentId))
+    await rm(fetched, { recursive: true, force: true, maxRetries: 3 }).catch(this.#warn)
   }
 
   listConversations(agent_id: string, query: ConversationQuery = {}): Promise<Conversation[]> {
