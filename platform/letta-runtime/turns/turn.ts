@@ -65,8 +65,12 @@ async function answer(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () =>
     const about = { conversationId: chat.conversation_id }
     void runtime.mods.tell(agent.id, 'turn.start', about)
     await converse(exchange).finally(async () => {
-      const mark = memoryMark(store, agent, conversation, windowOf(runtime, agent, conversation))
-      loop.seenMemory = await mark.then(async mark => ((await exchange.knowsMemory()) ? mark : null)).catch(() => null)
+      // When the runtime is closed, little time is left for the chat to be told that no answer came.
+      if (signal.reason !== CLOSED) {
+        const mark = memoryMark(store, agent, conversation, windowOf(runtime, agent, conversation))
+        const known = mark.then(async mark => ((await exchange.knowsMemory()) ? mark : null))
+        loop.seenMemory = await known.catch(() => null)
+      }
       void runtime.mods.tell(agent.id, 'turn.end', about)
     })
     return { stopReason: 'end_turn', messages: exchange.messages }
