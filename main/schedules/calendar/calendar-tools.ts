@@ -77,14 +77,14 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const to = validCalendarDate(until) ? localMidnight(until, 1) : until ? parseDateTime(until) : from + LISTED_MS
     if (Number.isNaN(from) || Number.isNaN(to)) throw new Error('Use dates like 2026-10-14 or 2026-10-14T09:00.')
     const found = calendar.listOccurrences(from, to)
-    const lines = found.slice(0, MAX_LINES).map(describe)
+    // The chat still has the times when the person has travelled on.
+    const head = found.length > 0 ? `Times in ${localZone()}:` : 'Nothing in the calendar for that time.'
+    const lines = [head, ...found.slice(0, MAX_LINES).map(describe)]
     const next = found[MAX_LINES]
     // Else a companion says that nothing is planned there.
     if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${toldTimes(next).start} on.)`)
-    // The chat still has this when the person has travelled on.
-    return lines.length > 0
-      ? [`Times in ${localZone()}:`, ...lines].join('\n')
-      : 'Nothing in the calendar for that time.'
+    else if (!until) lines.push(`(Looked only as far as ${localDate(to)}. Give "to" to look further.)`)
+    return lines.join('\n')
   }
 
   function add(args: Args): string {

@@ -222,7 +222,7 @@ test('a companion hears on which day an event is, and what it has emptied', asyn
 test('what the person has noted at an event stays when a companion adds to it', async () => {
   const { calendar, clock, call, add, written } = sharedCalendar()
   const { id } = add('Dentist', '2026-10-15T15:00', { location: 'Elm Street', notes: 'Door code 4711' })
-  expect(await call('list')).toMatch(/ · Elm Street · has notes, which only the user can read$/)
+  expect(await call('list')).toMatch(/ · Elm Street · has notes, which only the user can read$/m)
   let revision = 1
   const leo = 'Leo:\nCard\nBring the card case'
   for (const notes of ['Bring the card', '', 'Bring the card', 'Bring the card\nBring', leo, leo, 'Card'])
@@ -254,7 +254,10 @@ test.each([
 test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
-  expect(await call('list')).toBe('Nothing in the calendar for that time.')
+  // Asked for a wedding next summer, many a companion looks without naming an end.
+  const asFar = '(Looked only as far as 2026-10-28. Give "to" to look further.)'
+  expect(await call('list')).toBe(`Nothing in the calendar for that time.\n${asFar}`)
+  expect(await call('list', { to: '2027-12-31' })).toBe('Nothing in the calendar for that time.')
   expect(await call('list', { from: 'soon' })).toBe('Failed: Use dates like 2026-10-14 or 2026-10-14T09:00.')
   expect(await call('add')).toBe('Failed: Give the event a title.')
   for (const reminder_minutes of [7.6, -5, '10', ''])
@@ -280,6 +283,7 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
     'Times in Europe/Berlin:',
     `- [id ${id}, revision 2] Trip · 2026-10-14 to 2026-10-17 (end exclusive) (all day) · Lisbon · reminder 1440 min before`,
     '- [from Work, read-only] Standup - [id 1, revision 1] Pay · 2026-10-15T10:00 – 2026-10-15T10:15',
+    asFar,
   ])
   expect(await call('update', { id: 'work:1', revision: 0 })).toContain("(imported events can't be changed)")
   await call('update', { id, revision: 2, end: '', location: '', reminder_minutes: null })
