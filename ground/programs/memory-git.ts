@@ -22,6 +22,8 @@ export const MEMORY_GIT = [
     'core.autocrlf=false',
     'core.attributesFile=/dev/null',
     'core.fsmonitor=false',
+    // What somebody is writing in a note isn't mixed with what comes from the account.
+    'merge.autoStash=false',
     // A signature is made and checked by a program of the repository's choice, and a repository inside it has its own.
     'commit.gpgSign=false',
     'log.showSignature=false',

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -203,6 +204,8 @@ test('a note that was changed here and not committed, and elsewhere too, is name
   const other = open('laptop').memory(agent.id)
   await other.write('a.txt', 'theirs', 'a')
   writeFileSync(join(memory.folder, 'a.txt'), 'mine')
+  // As some people have it for all their repositories.
+  execFileSync('git', ['config', 'merge.autoStash', 'true'], { cwd: memory.folder })
   expect((await memory.list()).sync_held).toBe(true)
   await memory.write('a.txt', 'mine', 'Save it')
   expect((await memory.list()).sync_held).toBe(false)
