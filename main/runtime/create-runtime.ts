@@ -7,7 +7,12 @@ import type { InstalledAt } from './runtime-folder.ts'
 import { RuntimeManager } from './runtime-manager.ts'
 
 export function createRuntime({ installedAt, settings }: { installedAt: InstalledAt; settings: Settings }) {
-  const program = new LettaProgram({ ...installedAt, userData: userDataPath(), pins: __RUNTIME_PINS__ })
+  const program = new LettaProgram({
+    ...installedAt,
+    userData: userDataPath(),
+    pins: __RUNTIME_PINS__,
+    folderOf: kind => app.getPath(kind),
+  })
   return {
     program,
     runtime: new RuntimeManager({ program }),

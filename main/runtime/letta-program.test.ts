@@ -46,7 +46,9 @@ test.each([
 
 test('a child gets a clean environment, a home of its own and the way back to the person’s tools', () => {
   const env = { PATH: '/bin', Git_Dir: '/x', Ld_Audit: 'x', NODE_OPTIONS: '-r x', LETTA_CONFIG_DIR: '/x', KEPT: 'yes' }
-  const { program, root } = playedProgram({ env })
+  const places = { desktop: '/ana/OneDrive/Desktop', documents: '/ana/Dokumente' }
+  const folderOf = (kind: string) => Reflect.get(places, kind) ?? join(root, 'home', 'Downloads')
+  const { program, root } = playedProgram({ env, folderOf })
   const real = join(root, 'home')
   const home = join(root, 'user data', 'sandbox-home')
   touch(real, '.codex', 'auth.json')
@@ -66,6 +68,7 @@ test('a child gets a clean environment, a home of its own and the way back to th
     HOME: home,
     USERPROFILE: home,
     TALLOWMERE_USER_HOME: real,
+    TALLOWMERE_USER_FOLDERS: 'Desktop is /ana/OneDrive/Desktop, Documents is /ana/Dokumente',
     CODEX_HOME: join(real, '.codex'),
     GROK_HOME: '/elsewhere',
     GIT_CONFIG_GLOBAL: join(real, '.gitconfig'),
@@ -75,7 +78,8 @@ test('a child gets a clean environment, a home of its own and the way back to th
   program.setUseRealLettaHome(true)
   program.setRuntimeDebugLog(null)
   program.setModsOff(false)
-  expect(program.runtimeChildEnv()).toEqual({ PATH: '/bin', KEPT: 'yes', ELECTRON_RUN_AS_NODE: '1' })
+  const { TALLOWMERE_USER_FOLDERS: _, ...rest } = program.runtimeChildEnv()
+  expect(rest).toEqual({ PATH: '/bin', KEPT: 'yes', ELECTRON_RUN_AS_NODE: '1' })
 })
 
 test('mods that were off before the application started stay off by that variable', () => {

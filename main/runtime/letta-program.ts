@@ -3,6 +3,8 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import {
   LAUNCH_HOOKS,
+  type PersonsFolder,
+  personsFolders,
   realHomeHints,
   STATE_REDIRECTS,
   withoutGitRedirects,
@@ -29,6 +31,8 @@ export interface LettaProgramOptions extends InstalledAt {
   pins: RuntimePins
   /** The person's home folder. */
   realHome?: string
+  /** Where the person's folder of this kind is. */
+  folderOf?: (kind: PersonsFolder) => string
   /** The application's own environment. */
   env?: NodeJS.ProcessEnv
   platform?: NodeJS.Platform
@@ -114,6 +118,8 @@ export class LettaProgram {
     if (this.#debugLog) {
       Object.assign(env, { LETTA_DEBUG: '1', LETTA_DEBUG_TIMINGS: '1', LETTA_DEBUG_FILE: this.#debugLog })
     }
+    const folders = personsFolders(this.#realHome, this.#options.folderOf)
+    if (folders) env.TALLOWMERE_USER_FOLDERS = folders
     const { home } = this.resolveRuntimeHome()
     if (home) this.#moveInto(home, env)
     return env

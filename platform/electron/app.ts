@@ -66,6 +66,8 @@ class Application extends EventEmitter implements Slice {
   getPath(name: Parameters<App['getPath']>[0]): string {
     if (name === 'userData') return userDataFolder()
     if (name === 'logs') return join(userDataFolder(), 'logs')
+    if (name === 'desktop') return personsFolder('DESKTOP', 'Desktop')
+    if (name === 'documents') return personsFolder('DOCUMENTS', 'Documents')
     if (name === 'music') return personsFolder('MUSIC', 'Music')
     if (name === 'pictures') return personsFolder('PICTURES', 'Pictures')
     if (name === 'downloads') return personsFolder('DOWNLOAD', 'Downloads')

@@ -35,7 +35,10 @@ export function userDataFolder(): string {
 }
 
 /** One of the folders that the person's desktop names in `user-dirs.dirs`. */
-export function personsFolder(name: 'MUSIC' | 'PICTURES' | 'DOWNLOAD', usual: string): string {
+export function personsFolder(
+  name: 'DESKTOP' | 'DOCUMENTS' | 'DOWNLOAD' | 'MUSIC' | 'PICTURES',
+  usual: string,
+): string {
   try {
     const text = readFileSync(join(configFolder(), 'user-dirs.dirs'), 'utf8')
     const path = new RegExp(`^\\s*XDG_${name}_DIR="(.*)"`, 'm').exec(text)?.[1]

@@ -15,9 +15,9 @@ import { TestServer, textOf } from '../server.fixture.ts'
 
 const lastMessage = ({ messages }: { messages: { content: unknown }[] }) => JSON.stringify(messages.at(-1)!.content)
 
-async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: object = {}) {
+async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: object = {}, env = {}) {
   const { url, asked } = await startModelServer(answer)
-  const server = await TestServer.start()
+  const server = await TestServer.start({ env })
   const client = await server.connect()
   await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
   const settings = { execution_settings: { model: 'openai-compatible/large' }, ...fields }
@@ -211,11 +211,13 @@ test.each([
     ])
 })
 
-test('a model is told that nobody sees its LaTeX drawn, and not to promise reminders that never come', async () => {
-  const { client, chat, asked } = await chatWith(() => '70 / 1.75² ≈ 22.9')
+test('a model is told that nobody sees its LaTeX drawn, to promise no reminders, and where the person’s desktop is', async () => {
+  const env = { TALLOWMERE_USER_FOLDERS: 'Desktop is /ana/Schreibtisch' }
+  const { client, chat, asked } = await chatWith(() => '70 / 1.75² ≈ 22.9', {}, env)
   await client.say(chat, 'What is my BMI?')
   expect(asked[0]!.messages[0]!.content).toContain('LaTeX isn’t drawn')
   expect(asked[0]!.messages[0]!.content).toContain('You can’t remind anybody later unless')
+  expect(asked[0]!.messages[0]!.content).toContain('Your person’s folders: Desktop is /ana/Schreibtisch')
 })
 
 test('a companion uses its secrets by name, and neither its model nor the transcript sees a value', async () => {

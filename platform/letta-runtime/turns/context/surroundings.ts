@@ -37,6 +37,7 @@ export function surroundingsText(
   platform = process.platform,
 ): string {
   const [day, date] = localTime(Date.now()).split(' ')
+  const folders = process.env.TALLOWMERE_USER_FOLDERS
   const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
   return [
     ...(isHelper ? [HELPER, ''] : [NO_LATEX, NO_PROMISE]),
@@ -49,6 +50,7 @@ export function surroundingsText(
         ]
       : []),
     `Working folder: ${cwd}`,
+    ...(folders ? [`Your person’s folders: ${folders}`] : []),
     ...(isOfAccount && hasTools && !isHelper ? [OTHER_COMPUTERS] : []),
     `Today: ${day} ${date}`,
     ...(corrected.length > 0
