@@ -32,6 +32,8 @@ const MAX_TEXT = 60_000
 /** Each costs a long question; what is left waits for the next reply. */
 const MOST_PIECES = 4
 const MOST_CORRECTED = 20
+/** Of what a restored copy makes up for: its companion may have had its dreams switched off for years. */
+const MOST_MADE_UP_MS = 60 * 86_400_000
 /** Of one correction, in characters. */
 const MOST_TAKEN_OUT = 400
 
@@ -313,7 +315,7 @@ async function saidSinceLastDream(store: Store, agent_id: string): Promise<Marks
   const commits = await store.memory(agent_id).history({ limit: 100 })
   const dream = commits.find(({ message }) => isDream(message))
   if (!dream) return marks
-  const since = Date.parse(dream.timestamp)
+  const since = Math.max(Date.parse(dream.timestamp), Date.now() - MOST_MADE_UP_MS)
   const main = await store.retrieveConversation({ agent_id, conversation_id: 'default' })
   for (const { id, last_message_at } of [main, ...(await store.listConversations(agent_id, { limit: 1000 }))]) {
     if (last_message_at === null || Date.parse(last_message_at) < since) continue

@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, rmSync } from 'node:fs'
+import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -58,17 +59,30 @@ test('a restored copy reflects on all that was said since its companion last did
   await wait(1000)
   await client.open(chat, { execution_settings: { ...settings.execution_settings, allowed_tools: [] } })
   for (const fact of ['fact-3', 'fact-4', 'fact-5']) await client.say(chat, fact)
+  /** What is said next is reflected on with what is made up for. */
+  async function restored(next: string[]) {
+    // No backup has it.
+    rmSync(join(server.home, '.letta/unread.json'))
+    const before = asked.length
+    const copy = await TestServer.start({ home: server.home })
+    const person = await copy.connect()
+    await person.open(chat, settings)
+    for (const fact of next) await person.say(chat, fact)
+    const reflections = () => asked.slice(before).filter(isReflection)
+    await expect.poll(() => reflections().length).toBeGreaterThan(0)
+    await copy.end()
+    return textOf(reflections()[0]!).match(/fact-\d/g)
+  }
   await server.end()
-  // No backup has it.
-  rmSync(join(server.home, '.letta/unread.json'))
+  expect(await restored(['fact-6', 'fact-7'])).toEqual(['fact-3', 'fact-4', 'fact-5', 'fact-6', 'fact-7'])
 
-  const before = asked.length
-  const next = await (await TestServer.start({ home: server.home })).connect()
-  await next.open(chat, settings)
-  for (const fact of ['fact-6', 'fact-7']) await next.say(chat, fact)
-  const reflections = () => asked.slice(before).filter(isReflection)
-  await expect.poll(() => reflections().length).toBeGreaterThan(0)
-  expect(textOf(reflections()[0]!).match(/fact-\d/g)).toEqual(['fact-3', 'fact-4', 'fact-5', 'fact-6', 'fact-7'])
+  // Its dreams were switched off years ago.
+  const store = join(server.home, '.letta/lc-local-backend')
+  const git = '-c user.name=Wren -c user.email=wren@localhost commit --amend --no-edit --date=2020-01-01'
+  execFileSync('git', git.split(' '), { cwd: join(store, 'memfs', chat.agent_id, 'memory') })
+  const [transcript] = globSync(join(store, 'conversations/*/messages.jsonl'))
+  writeFileSync(transcript!, readFileSync(transcript!, 'utf8').replace(/"timestamp":\d+/g, '"timestamp":1600000000000'))
+  expect(await restored(['fact-8', 'fact-9'])).toEqual(['fact-8', 'fact-9'])
 })
 
 test('changes that are to be checked come from a second pass, which alone has the instructions', async () => {
