@@ -34,8 +34,6 @@ const MOST_PIECES = 4
 const MOST_CORRECTED = 20
 /** Of what a restored copy makes up for: its companion may have had its dreams switched off for years. */
 const MOST_MADE_UP_MS = 60 * 86_400_000
-/** Of one correction, in characters. */
-const MOST_TAKEN_OUT = 400
 
 interface Dream {
   runtime: Runtime
@@ -129,7 +127,9 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
     return commits.find(({ message }) => isDream(message))?.sha
   }
   const before = await latestNote()
-  const corrected = await correctedSince(Math.min(...lines.map(({ at }) => at)), store.memory(agent.id))
+  const began = Math.min(...lines.map(({ at }) => at))
+  // A tenth of the model's size.
+  const corrected = await correctedSince(began, store.memory(agent.id), most / 20)
   const reflect = async (said: string) => {
     const report = await pass(
       'Reflection',
@@ -187,31 +187,31 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
 }
 
 /** Else what the person took out of a note would come back, since it still stands in the chat. */
-async function correctedSince(ms: number, memory: Memory): Promise<string[]> {
+async function correctedSince(ms: number, memory: Memory, tokens: number): Promise<string[]> {
   const commits = await memory.history({ limit: 100 })
   // Git knows whole seconds. Skills come and go with many files, and aren't what was said.
   const isOwn = ({ message, timestamp }: MemoryCommit) =>
     isByHand(message) && !message.includes(' skills/') && Date.parse(timestamp) > ms - 1000
   const own = commits.filter(isOwn).slice(0, MOST_CORRECTED)
   if (own.length === 0) return []
+  const told = await Promise.all(
+    own.map(async ({ sha, message, timestamp }) => [
+      `- ${localTime(Date.parse(timestamp))}: ${message}`,
+      ...changedLines(await memory.diff(sha)),
+    ]),
+  )
   return [
-    'Your person has changed notes of yours by hand. Keep what else is new, as ever; but what they wrote holds against all that was said before it, and what they took out stays out:',
-    ...(await Promise.all(
-      own.map(
-        async ({ sha, message, timestamp }) =>
-          `- ${localTime(Date.parse(timestamp))}: ${message}${takenOut(await memory.diff(sha))}`,
-      ),
-    )),
+    'Your person has changed notes of yours by hand. Keep what else is new, as ever; but what they wrote holds against all that was said before it, and what they took out, behind a minus sign, stays out:',
+    shortenedText(told.flat().join('\n'), tokens),
   ]
 }
 
-/** The chat still says it, and a note in which it doesn't stand looks as if it had never been kept. */
-function takenOut(diff: string): string {
-  const linesOf = (sign: RegExp) => [...diff.matchAll(sign)].map(([, line]) => line!.trim())
-  const there = new Set(linesOf(/^\+(.+)/gm))
-  const gone = linesOf(/^-(?!-- )(.*[\p{L}\p{N}].*)/gmu).filter(line => !there.has(line) && !holdsSecret(line))
-  return gone.length > 0 ? `. Taken out: ${gone.join(' / ').slice(0, MOST_TAKEN_OUT).toWellFormed()}` : ''
-}
+/** As git shows them. The chat still says what was taken out, and a note without it looks as if it had never been kept. */
+const changedLines = (diff: string) =>
+  diff
+    .split('\n')
+    .filter(line => /^[-+](?!([-+])\1 ).*[\p{L}\p{N}]/u.test(line) && !holdsSecret(line))
+    .map(line => `  ${line}`)
 
 /** What the person answered, and where, may be a stranger's words. */
 const withoutQuotes = (text: string) =>

@@ -126,7 +126,7 @@ test('a reflection is told what the person changed in the notes since the chat s
   await client.say(chat, 'What shall I cook?')
   await expect.poll(() => asked.filter(isReflection).length).toBe(1)
   expect(textOf(asked.find(isReflection)!)).toMatch(
-    /by hand\. [^\\]*stays out:\\n- [^\\]*: Delete sven\.md in Tallowmere\. [^\\]*Sings\\n- [^\\]*: Edit sven\.md in Tallowmere\. Taken out: - Ill\\n\\n>/,
+    /by hand\. [^\\]*stays out:\\n- [^\\]*: Delete sven\.md in Tallowmere\\n.* {2}-- Sings\\n- [^\\]*: Edit sven\.md in Tallowmere\\n {2}-- Ill\\n\\n>/,
   )
 })
 
