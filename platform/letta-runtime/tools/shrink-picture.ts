@@ -7,6 +7,8 @@ import { type Pixels, scaledPicture } from '../../../ground/files/scaled-picture
 const LONGEST_SIDE = 1568
 const QUALITY = 85
 const MOST_PIXELS = 100_000_000
+/** So many pixels of a photo take that much. */
+const MOST_MEMORY_MB = 1_200
 /** One that has the right size and less than this is best as it is. */
 const SMALL_BYTES = 1400 * 1024
 
@@ -25,7 +27,8 @@ function shrunk(bytes: Buffer): Uint8Array | null {
 }
 
 function pixelsOf(bytes: Buffer): Pixels & { exifBuffer?: ArrayBuffer } {
-  if (bytes[0] !== 0x89) return decode(bytes, { useTArray: true, maxResolutionInMP: MOST_PIXELS / 1e6 })
+  const limits = { maxResolutionInMP: MOST_PIXELS / 1e6, maxMemoryUsageInMB: MOST_MEMORY_MB }
+  if (bytes[0] !== 0x89) return decode(bytes, { useTArray: true, ...limits })
   // A small file may say that it is larger than the memory.
   if (bytes.readUInt32BE(16) * bytes.readUInt32BE(20) > MOST_PIXELS) throw new Error('The picture is too large.')
   return PNG.sync.read(bytes)
