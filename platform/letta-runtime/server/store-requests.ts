@@ -17,6 +17,7 @@ import type {
 } from '../store/store.ts'
 import { listFolder } from '../system/list-folder.ts'
 import { closeOpenCalls, LATEST } from '../turns/closing-off.ts'
+import { contextWindow } from '../turns/context/context-window.ts'
 import { compilePrompt } from '../turns/context/prompt.ts'
 import { windowOf } from '../turns/new-exchange.ts'
 
@@ -154,8 +155,6 @@ async function withKnownModel<T extends { model?: string | null; model_settings?
 
 function onTheWire(runtime: Runtime, agent: Agent) {
   const model = agent.model ? runtime.models.find(agent.model) : undefined
-  return {
-    llm_config: { handle: agent.model, context_window: agent.context_window_limit ?? model?.contextWindow ?? null },
-    ...agent,
-  }
+  const size = agent.context_window_limit ?? (model ? contextWindow(agent, null, model) : null)
+  return { llm_config: { handle: agent.model, context_window: size }, ...agent }
 }

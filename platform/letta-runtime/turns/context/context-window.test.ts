@@ -535,6 +535,23 @@ test.each([
   expect(JSON.stringify(offered)).toContain('notes__find')
 })
 
+test('of a million tokens a chat takes a moderate part, and more where the person has chosen so', async () => {
+  const routes = {
+    '/models': listOf({ id: 'vast', context_length: 1_000_000 }),
+    '/chat/completions': () => says('Noted.'),
+  }
+  const { client, chatWith } = await connected('openai-compatible', '', routes)
+  const chat = await chatWith('vast')
+  const { agent_id } = chat
+  await client.request('agent_update', { agent_id, body: { model: 'openai-compatible/vast' } })
+  for (const size of [200_000, 500_000]) {
+    const { agent } = await client.request('agent_retrieve', { agent_id })
+    expect(agent.llm_config.context_window).toBe(size)
+    expect(deltasOf(await client.say(chat, 'Hello'), 'usage_statistics')).toMatchObject([{ context_window: size }])
+    await client.request('agent_update', { agent_id, body: { context_window_limit: 500_000 } })
+  }
+})
+
 test.each([10_000, 20_000])('a limit of %i that the person has set is no lack of the model’s', async limit => {
   const { client, chatWith, chats } = await connected('llama-cpp', '', {
     '/v1/models': listOf({ id: 'large', meta: { n_ctx: 131_072 } }),

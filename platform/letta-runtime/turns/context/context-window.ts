@@ -15,8 +15,14 @@ import { compact } from './compaction.ts'
 import { fitMessages, LEFT_OUT_ID } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
-export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>
-  Math.min(conversation.context_window_limit ?? agent.context_window_limit ?? Infinity, model.contextWindow)
+/**
+ * In tokens: what a chat may take until the person chooses otherwise. Each message is paid for with the whole chat, and with
+ * a million tokens that would be dollars for a “Good morning”, and for each heartbeat.
+ */
+const USUAL = 200_000
+
+export const contextWindow = (agent: Agent, conversation: Conversation | null, model: Model) =>
+  Math.min(conversation?.context_window_limit ?? agent.context_window_limit ?? USUAL, model.contextWindow)
 
 /** Of the model's size; the rest is for its answer. */
 const USABLE = 0.85
