@@ -20,7 +20,7 @@ export const MEMORY_GIT = [
     'core.hooksPath=/dev/null',
     // Git for Windows comes set to convert line ends, and some people have all their files converted.
     'core.autocrlf=false',
-    'core.attributesFile=/dev/null',
+    'core.attributesFile=',
     'core.fsmonitor=false',
     // What somebody is writing in a note isn't mixed with what comes from the account.
     'merge.autoStash=false',
