@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import { beforeAll, expect, test, vi } from 'vitest'
 import type { MessageSearchResult } from '../../bridge/requests/chat.ts'
+import { inOctober, sampleOccurrence } from '../presence/presence.fixture.ts'
 import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/fixture/bridge.ts'
 import { scriptedStore, settled } from '../store/fixture/store.ts'
 import { EMPTY_CHAT } from '../store/state.ts'
@@ -93,6 +94,20 @@ test('coming back to the window or from a dialog reads the open chat', async () 
   expect(get().unread).toEqual({ 'main:anna': 'replied' })
   act(() => get().setNewAgentOpen(false))
   expect(get().unread).toEqual({})
+})
+
+test('events come at the new clock time once the computer has travelled', async () => {
+  inOctober()
+  await openApp({ listCalendar: () => [sampleOccurrence('Call', '2026-10-15T13:00:00.000Z')] })
+  await press('Calendar')
+  await act(vi.dynamicImportSettled)
+  expect(button(/Call/).textContent).toContain('03:00 PM')
+  vi.stubEnv('TZ', 'America/New_York')
+  await act(async () => {
+    fireEvent.focus(window)
+    await settled()
+  })
+  expect(button(/Call/).textContent).toContain('09:00 AM')
 })
 
 test('another companion begins with a list of its own, and no hits of the last one', async () => {

@@ -1,4 +1,5 @@
-import { useEffect } from 'react'
+import { useEffect, useSyncExternalStore } from 'react'
+import { localZone } from '../../bridge/calendar-time.ts'
 import { messageOf } from '../../ground/message-of.ts'
 import { ownerOf } from '../store/connection/backend-identity.ts'
 import { watchingChat } from '../store/unread.ts'
@@ -42,14 +43,26 @@ function MainScreen() {
   const activeId = useAppStore(state => state.activeId)
   const owner = useAppStore(ownerOf)
   const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.id)
+  const zone = useSyncExternalStore(everyMinute, localZone)
   const Screen = view === 'chat' || (view === 'presence' && !companion) ? ChatView : screens[view]
-  // A screen that holds one companion's data is built afresh for another, and stays while the connection is away.
-  const key = Screen === ChatView || view === 'files' ? undefined : owner
+  // A screen that holds one companion's data is built afresh for another, and stays while the connection is away. On a
+  // computer that has travelled it is too: what comes at another time by its clock wouldn't be drawn again.
+  const key = Screen === ChatView || view === 'files' ? undefined : `${owner} ${zone}`
   return (
     <FaultGuard place={`${view} ${companion} ${activeId}`}>
       <Screen key={key} />
     </FaultGuard>
   )
+}
+
+/** And when the person comes back to the window. */
+function everyMinute(look: () => void) {
+  const timer = setInterval(look, 60_000)
+  window.addEventListener('focus', look)
+  return () => {
+    clearInterval(timer)
+    window.removeEventListener('focus', look)
+  }
 }
 
 /** Who comes back to the window, or from a dialog, has seen the chat that is open in it. */
