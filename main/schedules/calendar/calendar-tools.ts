@@ -36,8 +36,9 @@ const EVENT_FIELDS = {
   notes: { type: 'string' },
   reminder_minutes: {
     type: 'number',
+    // Somebody with a bot asks for it on their phone, and would be promised that.
     description:
-      'Optional: remind the person this many minutes before, with 0 at the start (of an all-day event, midnight). Without it no reminder comes.',
+      'Optional: remind the person this many minutes before, on their computer and never by a messenger; 0 is the start (of an all-day event, midnight). Without it no reminder comes.',
   },
 }
 
