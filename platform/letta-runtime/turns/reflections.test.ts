@@ -69,7 +69,8 @@ test('a restored copy reflects on all that was said since its companion last did
     await person.open(chat, settings)
     for (const fact of next) await person.say(chat, fact)
     const reflections = () => asked.slice(before).filter(isReflection)
-    await expect.poll(() => reflections().length).toBeGreaterThan(0)
+    // The second question follows the note.
+    await expect.poll(() => reflections().length).toBeGreaterThan(1)
     await copy.end()
     return textOf(reflections()[0]!).match(/fact-\d/g)
   }
