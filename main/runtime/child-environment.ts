@@ -50,14 +50,14 @@ export function realHomeHints(realHome: string, env: NodeJS.ProcessEnv): Record<
   return hints
 }
 
-export type PersonsFolder = 'desktop' | 'documents' | 'downloads'
+export type PersonsFolder = 'desktop' | 'documents' | 'downloads' | 'pictures'
 
 /**
  * Those that lie elsewhere than in English directly below the home, as with OneDrive or on a German Linux. A companion would
  * put a file "on the desktop" into a new folder that the person never looks into.
  */
 export function personsFolders(home: string, folderOf?: (kind: PersonsFolder) => string): string {
-  const usual = { Desktop: 'desktop', Documents: 'documents', Downloads: 'downloads' } as const
+  const usual = { Desktop: 'desktop', Documents: 'documents', Downloads: 'downloads', Pictures: 'pictures' } as const
   const elsewhere = Object.entries(usual).flatMap(([name, kind]) => {
     try {
       const path = folderOf?.(kind) ?? join(home, name)

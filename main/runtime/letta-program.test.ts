@@ -46,8 +46,10 @@ test.each([
 
 test('a child gets a clean environment, a home of its own and the way back to the person’s tools', () => {
   const env = { PATH: '/bin', Git_Dir: '/x', Ld_Audit: 'x', NODE_OPTIONS: '-r x', LETTA_CONFIG_DIR: '/x', KEPT: 'yes' }
-  const places = { desktop: '/ana/OneDrive/Desktop', documents: '/ana/Dokumente' }
-  const folderOf = (kind: string) => Reflect.get(places, kind) ?? join(root, 'home', 'Downloads')
+  const folderOf = (kind: string) => {
+    if (kind === 'pictures') throw new Error('Failed to get its path')
+    return kind === 'downloads' ? join(root, 'home', 'Downloads') : `/ana/OneDrive/${kind}`
+  }
   const { program, root } = playedProgram({ env, folderOf })
   const real = join(root, 'home')
   const home = join(root, 'user data', 'sandbox-home')
@@ -68,7 +70,7 @@ test('a child gets a clean environment, a home of its own and the way back to th
     HOME: home,
     USERPROFILE: home,
     TALLOWMERE_USER_HOME: real,
-    TALLOWMERE_USER_FOLDERS: 'Desktop is /ana/OneDrive/Desktop, Documents is /ana/Dokumente',
+    TALLOWMERE_USER_FOLDERS: 'Desktop is /ana/OneDrive/desktop, Documents is /ana/OneDrive/documents',
     CODEX_HOME: join(real, '.codex'),
     GROK_HOME: '/elsewhere',
     GIT_CONFIG_GLOBAL: join(real, '.gitconfig'),
