@@ -6,6 +6,7 @@ import { ModelFailure, plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
 import { HEARD_STRANGERS } from '../stranger-mark.ts'
+import { failureText } from '../system/failure-text.ts'
 import { flag, optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import type { ChatState, Helper } from './chat-state.ts'
@@ -16,6 +17,9 @@ import { append } from './exchange.ts'
 import { newExchange, type Place } from './new-exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { rightsOf } from './rights.ts'
+
+/** Whoever sent it only hears why it ended, and would else send another for all of it. */
+const MAY_BE_DONE = 'A part of its task may be done already: look before you have that done again.'
 
 /** Ended helpers that the chat's state still lists. */
 const MAX_LISTED = 40
@@ -49,10 +53,14 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
       { ...place, heardStrangers, signal: background ? new AbortController().signal : signal },
       task,
     )
-    if (!background) return await work
+    if (!background)
+      return await work.catch(error => {
+        throw new Error(`${failureText(error)} ${MAY_BE_DONE}`)
+      })
     // Its title may be a stranger's words.
     const remark = heardStrangers ? `\n\n${HEARD_STRANGERS}` : ''
-    const failed = (why: string) => notification(`Helper “${task.description}” failed`, `${why}${remark}`, true)
+    const failed = (why: string) =>
+      notification(`Helper “${task.description}” failed`, `${why} ${MAY_BE_DONE}${remark}`, true)
     const tell = loop.expectReport(failed('It was cut off: the runtime was closed before it had finished.'))
     void work.then(
       report => tell(notification(`Helper “${task.description}” finished`, report, false), place),

@@ -645,6 +645,16 @@ test('a helper works beside the chat with its own stream and reports', async () 
   expect(conversations).toEqual([])
 })
 
+test('whoever sent a helper that failed half-way is told that some of it may be done', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const task = { description: 'Invite', prompt: '!call LS {}\n!fail Overloaded.' }
+  const said = 'Overloaded. A part of its task may be done already: look before you have that done again.'
+  expect(textOf(await client.say(chat, `!call Task ${JSON.stringify(task)}\n!say $result`))).toBe(said)
+  await client.say(chat, `!call Task ${JSON.stringify({ ...task, run_in_background: true })}\n!say Sent.`)
+  await expect.poll(async () => JSON.stringify(await client.history(chat))).toContain(`<result>${said}`)
+})
+
 test('a long talk with the built-in model stays word for word for the next one', async () => {
   const client = await (await TestServer.start()).connect()
   const chat = await client.newChat()
