@@ -84,7 +84,8 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const next = found[MAX_LINES]
     // Else a companion says that nothing is planned there.
     if (next) lines.push(`(${found.length - MAX_LINES} more follow, from ${toldTimes(next).start} on.)`)
-    else if (!until) lines.push(`(Looked only as far as ${localDate(to)}. Give "to" to look further.)`)
+    // The last day that was looked at to its end: of the next one, what is later is missing here.
+    else if (!until) lines.push(`(Looked only as far as ${localDate(to - DAY_MS)}. Give "to" to look further.)`)
     return lines.join('\n')
   }
 

@@ -255,7 +255,7 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
   // Asked for a wedding next summer, many a companion looks without naming an end.
-  const asFar = '(Looked only as far as 2026-10-28. Give "to" to look further.)'
+  const asFar = '(Looked only as far as 2026-10-27. Give "to" to look further.)'
   expect(await call('list')).toBe(`Nothing in the calendar for that time.\n${asFar}`)
   expect(await call('list', { to: '2027-12-31' })).toBe('Nothing in the calendar for that time.')
   expect(await call('list', { from: 'soon' })).toBe('Failed: Use dates like 2026-10-14 or 2026-10-14T09:00.')
