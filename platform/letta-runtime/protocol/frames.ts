@@ -30,6 +30,6 @@ export const CLIENT_KEY = 'x-client-key'
 
 /** What a companion hears whose question can’t wait for the person: their line is lost, or none of their replies runs. */
 export const UNANSWERED =
-  'The person can’t answer this now. If you still need the answer, ask with AskUserQuestion, which waits for them.'
+  'The person can’t answer this now. If you still need the answer, ask with AskUserQuestion, which waits for them; as a helper, put the question into your report.'
 
 export type PermissionMode = 'standard' | 'acceptEdits' | 'unrestricted' | 'strict'
