@@ -114,6 +114,18 @@ test('an event beyond the agenda is seen once it is saved', async () => {
   expect(localStorage.getItem('tallowmere.calendarMode')).toBeNull()
 })
 
+test('whoever changes a trip at one of its later days stays at that day', async () => {
+  const { saved } = await openCalendar([sampleOccurrence('Trip', '2026-10-28', { end: '2026-11-06' })])
+  await press('Month', 'radio')
+  await press('Next month')
+  await press(dayName('2026-11-04'))
+  const day = () => within(screen.getByRole('region', { name: dayName('2026-11-04') }))
+  await after(() => fireEvent.click(day().getByText('Trip')))
+  await press('Save')
+  expect(saved()).toMatchObject({ start: '2026-10-28' })
+  expect(day().getByText('Trip')).toBeDefined()
+})
+
 test('an event that begins at another time keeps its length', async () => {
   const [start, end] = ['2026-10-15T13:00:00.000Z', '2026-10-15T14:30:00.000Z']
   const { saved } = await openCalendar([sampleOccurrence('Dentist', start, { end })])

@@ -64,12 +64,12 @@ export function CalendarView() {
   const addEvent = () =>
     openForm(eventForm({ ...blankDraft(), ...(mode === 'month' && { date: selected, endDate: selected }) }))
 
-  /** What lies beyond the agenda would be nowhere to be seen, and be entered again. */
+  /** What lies beyond the listed days would be nowhere to be seen, and be entered again. */
   function show({ start, end, allDay }: WholeEvent) {
     const span = bounds(start, end, allDay)
     if (!span) return
-    const isListed = span.to > localMidnight(present) && span.from < localMidnight(present, DAYS_SHOWN)
-    if (mode === 'agenda' && isListed) return
+    const [first, days] = mode === 'agenda' ? [present, DAYS_SHOWN] : [selected, 1]
+    if (span.to > localMidnight(first) && span.from < localMidnight(first, days)) return
     const day = localDate(span.from)
     setMode('month')
     setMonth(monthOf(day))
