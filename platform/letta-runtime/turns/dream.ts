@@ -15,11 +15,12 @@ import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { holdsSecret } from '../store/memory/memory-review.ts'
 import { textOf, writtenAt } from '../store/message-records.ts'
+import { estimateTokens } from '../store/message-size.ts'
 import { type Memory, type MemoryCommit, NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { LATEST } from './closing-off.ts'
-import { shortenedText } from './context/fit-messages.ts'
+import { fairShare, shortenedText } from './context/fit-messages.ts'
 import { GivenUp } from './converse.ts'
 import type { Input } from './input.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
@@ -195,14 +196,15 @@ async function correctedSince(ms: number, memory: Memory, tokens: number): Promi
   const own = commits.filter(isOwn).slice(0, MOST_CORRECTED)
   if (own.length === 0) return []
   const told = await Promise.all(
-    own.map(async ({ sha, message, timestamp }) => [
-      `- ${localTime(Date.parse(timestamp))}: ${message}`,
-      ...changedLines(await memory.diff(sha)),
-    ]),
+    own.map(async ({ sha, message, timestamp }) =>
+      [`- ${localTime(Date.parse(timestamp))}: ${message}`, ...changedLines(await memory.diff(sha))].join('\n'),
+    ),
   )
+  // A long text that they put in hides no line that they took out elsewhere.
+  const most = fairShare(told.map(estimateTokens), tokens)
   return [
-    'Your person has changed notes of yours by hand. Keep what else is new, as ever; but what they wrote holds against all that was said before it, and what they took out, behind a minus sign, stays out:',
-    shortenedText(told.flat().join('\n'), tokens),
+    'Your person has changed notes of yours by hand. Keep what else is new, as ever; but what they wrote holds against all that was said before it, and what they took out, behind a minus sign, stays out unless it was said again later:',
+    ...told.map(change => shortenedText(change, most)),
   ]
 }
 

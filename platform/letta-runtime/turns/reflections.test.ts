@@ -121,13 +121,17 @@ test('a reflection is told what the person changed in the notes since the chat s
   const file = { agent_id: chat.agent_id, path: 'sven.md' }
   const content = '---\nname: sven\ndescription: A cousin\n---\n- Ill\n- Sings\n'
   await client.request('write_memory_file', { ...file, content, commit_message: 'Note that Sven is ill' })
-  const corrected = { content: content.replace('- Ill\n', ''), commit_message: handCommit('Edit', file.path) }
-  await client.request('write_memory_file', { ...file, ...corrected })
+  const edit = (path: string, content: string) =>
+    client.request('write_memory_file', { ...file, path, content, commit_message: handCommit('Edit', path) })
+  const recipes = '---\nname: recipes\ndescription: Recipes\n---\n- Bread\n'
+  await edit('bread.md', recipes + '- Flour\n'.repeat(2_000))
+  await edit(file.path, content.replace('- Ill\n', ''))
+  await edit('soup.md', recipes + '- Leek\n'.repeat(2_000))
   await client.request('delete_memory_file', { ...file, commit_message: handCommit('Delete', file.path) })
   await client.say(chat, 'What shall I cook?')
   await expect.poll(() => asked.filter(isReflection).length).toBe(1)
   expect(textOf(asked.find(isReflection)!)).toMatch(
-    /by hand\. [^\\]*stays out:\\n- [^\\]*: Delete sven\.md in Tallowmere\\n.* {2}-- Sings\\n- [^\\]*: Edit sven\.md in Tallowmere\\n {2}-- Ill\\n\\n>/,
+    /by hand\. [^\\]*said again later:\\n- [^\\]*: Delete sven\.md in Tallowmere\\n.* {2}-- Sings\\n- [^\\]*: Edit soup.* Edit sven\.md in Tallowmere\\n {2}-- Ill\\n- [^\\]*: Edit bread.*\\n\\n>/,
   )
 })
 
