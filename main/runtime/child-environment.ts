@@ -61,7 +61,9 @@ export function personsFolders(home: string, folderOf?: (kind: PersonsFolder) =>
   const elsewhere = Object.entries(usual).flatMap(([name, kind]) => {
     try {
       const path = folderOf?.(kind) ?? join(home, name)
-      return path === join(home, name) ? [] : [`${name} is ${path}`]
+      // On a Linux that names none, the home itself is given.
+      const isUsual = path === join(home, name) || (path === home && existsSync(join(home, name)))
+      return isUsual ? [] : [`${name} is ${path}`]
     } catch {
       // On a network drive that isn't there.
       return []

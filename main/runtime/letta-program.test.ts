@@ -48,7 +48,7 @@ test('a child gets a clean environment, a home of its own and the way back to th
   const env = { PATH: '/bin', Git_Dir: '/x', Ld_Audit: 'x', NODE_OPTIONS: '-r x', LETTA_CONFIG_DIR: '/x', KEPT: 'yes' }
   const folderOf = (kind: string) => {
     if (kind === 'pictures') throw new Error('Failed to get its path')
-    return kind === 'downloads' ? join(root, 'home', 'Downloads') : `/ana/OneDrive/${kind}`
+    return kind === 'downloads' ? join(root, 'home') : `/ana/OneDrive/${kind}`
   }
   const { program, root } = playedProgram({ env, folderOf })
   const real = join(root, 'home')
@@ -56,6 +56,7 @@ test('a child gets a clean environment, a home of its own and the way back to th
   touch(real, '.codex', 'auth.json')
   touch(real, '.grok', 'bin', 'grok')
   touch(real, '.gitconfig')
+  touch(real, 'Downloads', 'tea.pdf')
   program.setModsOff(true)
   program.setRuntimeDebugLog('/logs/debug.log')
   expect(program.runtimeChildEnv({ GROK_HOME: '/elsewhere', NODE_OPTIONS: 'given' })).toEqual({
