@@ -1,6 +1,6 @@
 // What a run hands to the capture: readers that are bound to one connection and one backup folder, so that no snapshot
 // holds parts of two accounts.
-import type { AgentLook, Looks } from '../../../bridge/records/agents.ts'
+import type { Looks } from '../../../bridge/records/agents.ts'
 import { receivedFilesFolder } from '../../channels/received-files.ts'
 import { BackupError, safeUrl, sourceRead } from '../backup-error.ts'
 import type { CaptureSources } from '../capture/capture-sources.ts'
@@ -88,7 +88,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
     },
     schedules: () => sourceRead(() => surroundings.listSchedules(agentId), 'schedules.list'),
     tallowmere: async () => ({
-      look: outlineOfLook(readers.getLooks().agents[agentId]),
+      look: readers.getLooks().agents[agentId] ?? null,
       favourite: settings.getSettings().favouriteAgents.includes(agentId),
       channelChatModes: settings.channelChatModes(),
     }),
@@ -112,10 +112,6 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
     validateBeforeCommit: checkSource,
   }
 }
-
-/** Whatever a later version adds stays out: a handover compares it with older backups. */
-const outlineOfLook = (look?: AgentLook) =>
-  look ? { avatar: look.avatar, accent: look.accent, background: look.background, blur: look.blur } : null
 
 const safeConnectionLabel = (key: string) =>
   key.replace(/^(cloud:|remote:)(.*)$/s, (_, kind: string, address: string) => `${kind}${safeUrl(address)}`)

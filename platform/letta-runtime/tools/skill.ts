@@ -14,10 +14,6 @@ export interface Skill {
   source: 'bundled' | 'global' | 'agent' | 'project'
 }
 
-/**
- * Backups list them with their descriptions, and a handover takes a companion for changed when these differ. So change only
- * the steps, and have `main/backup/sources/backup-extras.ts` leave out a new one: else no older copy could take over.
- */
 const BUNDLED = {
   'acquiring-skills': `---
 name: acquiring-skills

@@ -23,7 +23,9 @@ function companion() {
       { id: 'chat', title: 'Garden', channel: 'discord' as string | null },
       { id: 'other', title: 'Other', channel: null },
     ],
-    modes: { pip: 'server', foreign: 'server' },
+    skills: [] as Fields[],
+    connectors: [{ id: 'almanac' }],
+    surroundings: { look: null as Fields | null, channelChatModes: { pip: 'server' } as Fields },
   }
 }
 
@@ -36,8 +38,11 @@ function viewOf(change: (companion: Companion) => unknown = () => {}): SnapshotV
     'agent.json': now.agent,
     'native-state/manifest.json': now.native,
     'schedules.json': now.schedules,
-    'extras.json': { channelRoutes: now.routes, channelBots: now.bots, conversationSettings: now.chats },
-    'tallowmere.json': { channelChatModes: now.modes },
+    'extras.json': {
+      ...{ channelRoutes: now.routes, channelBots: now.bots, conversationSettings: now.chats },
+      ...{ skills: now.skills, connectors: now.connectors },
+    },
+    'tallowmere.json': now.surroundings,
   }).map(([path, value]) => ({ path, bytes: Buffer.from(JSON.stringify(value)) }))
   return {
     entries: pieces.map(({ path, bytes }) => ({ path, hash: sha256(bytes), size: bytes.length, kind: 'json' })),
@@ -53,14 +58,12 @@ const rebound = { binding: { agentId: 'copy', conversationId: 'default' }, owner
 test.each<[string, boolean, (now: Companion) => unknown]>([
   ['a paused schedule', true, now => (now.schedules[0]!.status = 'paused')],
   ['a stopped, rebound bot', true, bot({ ...rebound, running: false, enabled: false })],
-  ['its chat mode "main"', true, now => (now.modes.pip = 'main')],
   ['a moved route, and its mark', true, now => [now.routes.pop(), (now.chats[0]!.channel = null)]],
   ['a moved route, and its chat', true, now => [now.routes.pop(), now.chats.shift()]],
   ['a resumed schedule', false, now => (now.schedules[1]!.status = 'active')],
   ['a fired schedule', false, now => (now.schedules[0]!.status = 'fired')],
   ['a bot that is open to all', false, bot({ ...rebound, dmPolicy: 'open' })],
   ['a third owner', false, bot({ ownerAgentId: 'third' })],
-  ["another bot's chat mode", false, now => (now.modes.foreign = 'main')],
   ['a further route', false, now => now.routes.push({ ...now.routes[0], chatId: '2' })],
   ['a chat gone while its route stays', false, now => now.chats.shift()],
   ['another chat gone', false, now => [now.routes.pop(), now.chats.pop()]],
@@ -84,6 +87,20 @@ test('neither a later runtime nor a model that takes more by now makes another c
   expect(await fingerprintAfter(now => (now.native.runtimeVersion = '0.35.0'))).toBe(original)
   expect(await fingerprintAfter(now => (now.agent.llm_config.context_window = 40_960))).toBe(original)
   expect(await fingerprintAfter(now => (now.agent.model = 'ollama/gemma3'))).not.toBe(original)
+})
+
+test.each<[string, (now: Companion) => unknown]>([
+  ['a skill for all companions', now => now.skills.push({ id: 'tea', source: 'global' })],
+  ['a connector that the copy has by now', now => now.connectors.pop()],
+  ["another companion's bot", now => (now.surroundings.channelChatModes.foreign = 'main')],
+  ['a colour', now => (now.surroundings.look = { accent: '#336699' })],
+])('%s makes no other companion, neither before a handover nor in it', async (_what, change) => {
+  const baseline = viewOf()
+  const comparison = { receipt, baseline, plan: await planOf(baseline) }
+  const original = await snapshotDataFingerprint(baseline.entries)
+  expect(await sourceFingerprint(comparison, viewOf(change), false)).toBe(original)
+  const inHandover = viewOf(now => [change(now), now.routes.pop(), (now.chats[0]!.channel = null)])
+  expect(await sourceFingerprint(comparison, inHandover, true)).toBe(original)
 })
 
 test.each<[string, (now: Companion) => unknown]>([

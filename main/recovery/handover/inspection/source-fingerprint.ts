@@ -16,7 +16,7 @@ interface Comparison {
 type Restorer = (now: unknown, before: unknown) => unknown
 
 export async function sourceFingerprint(comparison: Comparison, capture: SnapshotView, isFenced: boolean) {
-  const restorers = { 'agent.json': withSizeBefore, ...(isFenced && ownChanges(comparison)) }
+  const restorers = isFenced ? { ...NOT_HANDED_OVER, ...ownChanges(comparison) } : NOT_HANDED_OVER
   const replaced = await takenBack(restorers, comparison.baseline, capture)
   const objects = new Map<string, Buffer>()
   const entries = capture.entries.map(entry => {
@@ -29,13 +29,22 @@ export async function sourceFingerprint(comparison: Comparison, capture: Snapsho
   return snapshotDataFingerprint(entries, async hash => objects.get(hash) ?? capture.readObject(hash))
 }
 
-/** How much its model takes is told anew by each server and each library, whatever the companion does. */
-const withSizeBefore: Restorer = (now, before) => ({ ...object(now), llm_config: object(before).llm_config })
+/** What others change around a companion, and what no copy takes over from it. */
+const NOT_HANDED_OVER: Record<string, Restorer> = {
+  // How much its model takes is told anew by each server and each library.
+  'agent.json': (now, before) => ({ ...object(now), llm_config: object(before).llm_config }),
+  'extras.json': (now, before) => withToolsBefore(object(now), object(before)),
+  // Its look, and all bots' chat modes: the census compares those of its own.
+  'tallowmere.json': (_now, before) => before,
+}
+
+/** The skills of its own are files of its memory. */
+const withToolsBefore = (now: Fields, { skills, connectors }: Fields): Fields => ({ ...now, skills, connectors })
 
 const ownChanges = (comparison: Comparison): Record<string, Restorer> => ({
   'schedules.json': (now, before) => resumed(rows(before, 'Original schedules'), rows(now, 'Current schedules')),
-  'extras.json': (now, before) => extrasBefore(comparison, object(before), object(now)),
-  'tallowmere.json': (now, before) => chatModesBefore(comparison.plan, object(before), object(now)),
+  'extras.json': (now, before) =>
+    extrasBefore(comparison, object(before), withToolsBefore(object(now), object(before))),
 })
 
 /** The snapshot's bytes, by path, for each piece that differs from them in nothing but what its restorer takes back. */
@@ -101,13 +110,4 @@ function chatsBefore(before: Fields[], now: Fields[], movedRoutes: Fields[]): Fi
     return current ? [{ ...chat, channel: current.channel }] : []
   })
   return equal(expected, now) ? before : now
-}
-
-function chatModesBefore(plan: HandoverPlan, before: Fields, now: Fields): Fields {
-  const modesBefore = object(before.channelChatModes)
-  const modes = { ...object(now.channelChatModes) }
-  for (const { channelId, accountId } of plan.accounts) {
-    if (channelId === 'discord' && modes[accountId] === 'main') modes[accountId] = modesBefore[accountId]
-  }
-  return { ...now, channelChatModes: modes }
 }
