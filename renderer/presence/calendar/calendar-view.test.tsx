@@ -1,5 +1,5 @@
 import { fireEvent, screen, within } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { bounds } from '../../../bridge/calendar-time.ts'
 import type { CalendarEvent, CalendarOccurrence, CalendarSubscriptionView } from '../../../bridge/requests/calendar.ts'
 import { type Replies, sampleAgent } from '../../store/fixture/bridge.ts'
@@ -109,8 +109,10 @@ test('an event beyond the agenda is seen once it is saved', async () => {
     ['Reunion', '2027-09-04'],
   ] as const) {
     await add(title, date)
-    expect(screen.getByRole('region', { name: dayName(date) }).textContent).toContain(title)
+    expect(cell(date)).toContain(title)
   }
+  await press('New event')
+  expect(value('Date')).toBe('2026-10-14')
   expect(localStorage.getItem('tallowmere.calendarMode')).toBeNull()
 })
 
@@ -124,6 +126,15 @@ test('whoever changes a trip at one of its later days stays at that day', async 
   await press('Save')
   expect(saved()).toMatchObject({ start: '2026-10-28' })
   expect(day().getByText('Trip')).toBeDefined()
+})
+
+test('who left the month open overnight plans for today', async () => {
+  const { show } = await openCalendar()
+  await press('Month', 'radio')
+  vi.setSystemTime(Date.parse('2026-10-15T08:00'))
+  await after(() => show(<CalendarView />))
+  await press('New event')
+  expect(value('Date')).toBe('2026-10-15')
 })
 
 test('an event that begins at another time keeps its length', async () => {

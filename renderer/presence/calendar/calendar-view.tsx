@@ -18,7 +18,7 @@ import { InlineNotice } from '../../ui/states/notice.tsx'
 import { useKeptForm } from '../../ui/use-kept-form.ts'
 import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
-import { monthOf, today } from './calendar-days.ts'
+import { GRID_DAYS, monthGrid, monthOf, today } from './calendar-days.ts'
 import { useCalendarAccess, useListing } from './calendar-listing.ts'
 import { blankDraft, draftFrom, type WholeEvent } from './event-draft.ts'
 import { EventForm, type EventFormDraft, eventForm } from './event-form.tsx'
@@ -42,7 +42,8 @@ export function CalendarView() {
   const present = today()
   const [mode, setMode] = useState<Mode>(() => (remembered(REMEMBERED) === 'month' ? 'month' : 'agenda'))
   const [month, setMonth] = useState(monthOf(present))
-  const [selected, setSelected] = useState(present)
+  /** Today until the person selects another day. */
+  const [chosenDay, setChosenDay] = useState<string | null>(null)
   const form = useKeptForm<EventFormDraft>(draftKey('event'))
   const [round, listAgain] = useReducer((count: number) => count + 1, 0)
   const { listing: agenda, error: listingError } = useListing(present, DAYS_SHOWN, round)
@@ -62,18 +63,19 @@ export function CalendarView() {
     [openForm, agentId],
   )
   const addEvent = () =>
-    openForm(eventForm({ ...blankDraft(), ...(mode === 'month' && { date: selected, endDate: selected }) }))
+    openForm(
+      eventForm({ ...blankDraft(), ...(mode === 'month' && chosenDay && { date: chosenDay, endDate: chosenDay }) }),
+    )
 
-  /** What lies beyond the listed days would be nowhere to be seen, and be entered again. */
+  /** What lies beyond the days shown would be nowhere to be seen, and be entered again. */
   function show({ start, end, allDay }: WholeEvent) {
     const span = bounds(start, end, allDay)
     if (!span) return
-    const [first, days] = mode === 'agenda' ? [present, DAYS_SHOWN] : [selected, 1]
+    const [first, days] = mode === 'agenda' ? [present, DAYS_SHOWN] : [monthGrid(month)[0]!, GRID_DAYS]
     if (span.to > localMidnight(first) && span.from < localMidnight(first, days)) return
-    const day = localDate(span.from)
+    // The selected day stays: the next event begins with it.
     setMode('month')
-    setMonth(monthOf(day))
-    setSelected(day)
+    setMonth(monthOf(localDate(span.from)))
   }
 
   function choose(mode: Mode) {
@@ -122,8 +124,8 @@ export function CalendarView() {
         <MonthView
           month={month}
           onMonth={setMonth}
-          selected={selected}
-          onSelect={setSelected}
+          selected={chosenDay ?? present}
+          onSelect={day => setChosenDay(day === present ? null : day)}
           present={present}
           round={round}
           onOpen={open}
