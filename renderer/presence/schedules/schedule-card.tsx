@@ -10,6 +10,7 @@ import { ago, dateAndTime } from '../../ui/relative-time.ts'
 import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
+import { useReading } from '../../ui/use-reading.ts'
 import { channelDisplayName, parseDelivery } from './schedule-prompt.ts'
 import { scheduleTiming } from './schedule-timing.ts'
 
@@ -29,12 +30,16 @@ interface ScheduleCardProps {
 type Action = 'run' | 'pause' | 'delete'
 
 export function ScheduleCard({ schedule, label, cloud, waits = false, unsent = null, onChanged }: ScheduleCardProps) {
-  const { id, agentId, name, status, prompt, lastRunError } = schedule
+  const { id, agentId, name, status, prompt, lastRunAt, lastRunOutcome, lastRunError } = schedule
   const bridge = useBridge()
   const [action, setAction] = useState<Action | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [open, setOpen] = useState(false)
-  const [runs, setRuns] = useState<ScheduleRun[] | 'loading' | null>(null)
+  const runs = useReading<ScheduleRun[]>(
+    open ? id : null,
+    () => (cloud ? bridge.listCloudScheduleRuns(agentId, id) : bridge.listScheduleRuns(id)),
+    { round: `${lastRunAt} ${lastRunOutcome}` },
+  )
   const paused = status === 'paused'
   const done = status === 'fired' || status === 'cancelled'
   const delivery = parseDelivery(prompt)
@@ -44,19 +49,6 @@ export function ScheduleCard({ schedule, label, cloud, waits = false, unsent = n
     setError(null)
     await request().then(onChanged, failure => setError(requestFailure(failure)))
     setAction(null)
-  }
-
-  async function unfold(open: boolean) {
-    setOpen(open)
-    if (!open || runs) return
-    setRuns('loading')
-    setError(null)
-    try {
-      setRuns(await (cloud ? bridge.listCloudScheduleRuns(agentId, id) : bridge.listScheduleRuns(id)))
-    } catch (failure) {
-      setRuns(null)
-      setError(requestFailure(failure))
-    }
   }
 
   return (
@@ -105,7 +97,7 @@ export function ScheduleCard({ schedule, label, cloud, waits = false, unsent = n
         )}
       </div>
       <div className="-my-1">
-        <QuietToggle open={open} onToggle={unfold}>
+        <QuietToggle open={open} onToggle={setOpen}>
           <Chevron open={open} />
           Message and history
         </QuietToggle>
@@ -118,7 +110,7 @@ export function ScheduleCard({ schedule, label, cloud, waits = false, unsent = n
           >
             {prompt}
           </p>
-          {runs === 'loading' ? <Loading /> : runs && <Runs runs={runs} />}
+          {runs.value ? <Runs runs={runs.value} /> : !runs.error && <Loading />}
           {cloud ? (
             <p className="text-quiet">
               This schedule is owned by Ruror Oviva. Tallowmere shows it here without pretending it is a schedule stored
@@ -136,7 +128,7 @@ export function ScheduleCard({ schedule, label, cloud, waits = false, unsent = n
           )}
         </div>
       )}
-      <Failure>{error}</Failure>
+      <Failure>{error ?? runs.error}</Failure>
     </Card>
   )
 }

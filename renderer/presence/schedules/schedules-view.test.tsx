@@ -1,7 +1,7 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
-import type { Schedule } from '../../../bridge/requests/schedules.ts'
+import type { Schedule, ScheduleRun } from '../../../bridge/requests/schedules.ts'
 import { sampleChat } from '../../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, submit, type } from '../../ui/fixture/screen.tsx'
 import { connectedTo, inOctober, sampleSchedule } from '../presence.fixture.ts'
@@ -42,7 +42,6 @@ test("the runtime's schedules and Ruror Oviva's stand apart, and a failure of on
   replies.listCloudScheduleRuns = () => []
   for (let times = 0; times < 4; times++) await pressIn('News', 'Message and history')
   expect(card('News').textContent).toContain('No runs yet.')
-  expect(calls('listCloudScheduleRuns')).toHaveLength(2)
 
   replies.listCloudSchedules = refuse('Offline.')
   replies.listExecutionComputers = () => [{ deviceId: 'desk', name: 'Study', status: 'online' }]
@@ -54,6 +53,23 @@ test("the runtime's schedules and Ruror Oviva's stand apart, and a failure of on
   expect(card('Desk').textContent).toContain('runs on Study')
   await pressIn('Tea', 'Run now')
   expect(within(card('Tea')).getByRole('alert').textContent).toBe('Not now.')
+})
+
+test('an open history shows the run that has just ended', async () => {
+  inOctober()
+  const runs: ScheduleRun[] = []
+  await openScreen(<SchedulesView />, {
+    listSchedules: () => [
+      sampleSchedule('Tea', runs[0] && { lastRunAt: '2026-10-14T12:20Z', lastRunOutcome: 'success' }),
+    ],
+    listScheduleRuns: () => [...runs],
+    runScheduleNow: () =>
+      void runs.push({ at: Date.now(), status: 'success', summary: 'The kettle is on.', error: null }),
+  })
+  await pressIn('Tea', 'Message and history')
+  expect(card('Tea').textContent).toContain('No runs yet.')
+  await pressIn('Tea', 'Run now')
+  expect(card('Tea').textContent).toContain('The kettle is on.')
 })
 
 test("an archived chat's schedule says that it waits, where Tallowmere's own runtime keeps it", async () => {
