@@ -98,7 +98,7 @@ test('coming back to the window or from a dialog reads the open chat', async () 
 
 test('events come at the new clock time once the computer has travelled', async () => {
   inOctober()
-  await openApp({ listCalendar: () => [sampleOccurrence('Call', '2026-10-15T13:00:00.000Z')] })
+  const { store } = await openApp({ listCalendar: () => [sampleOccurrence('Call', '2026-10-15T13:00:00.000Z')] })
   await press('Calendar')
   await act(vi.dynamicImportSettled)
   expect(button(/Call/).textContent).toContain('03:00 PM')
@@ -108,6 +108,14 @@ test('events come at the new clock time once the computer has travelled', async 
     await settled()
   })
   expect(button(/Call/).textContent).toContain('09:00 AM')
+
+  act(() => store.setState({ view: 'connectors' }))
+  await act(vi.dynamicImportSettled)
+  await press(/^Add a server/)
+  type('Server name', 'almanac')
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  act(() => void fireEvent.focus(window))
+  expect(screen.getByLabelText('Server name')).toHaveProperty('value', 'almanac')
 })
 
 test('another companion begins with a list of its own, and no hits of the last one', async () => {

@@ -46,8 +46,9 @@ function MainScreen() {
   const zone = useSyncExternalStore(everyMinute, localZone)
   const Screen = view === 'chat' || (view === 'presence' && !companion) ? ChatView : screens[view]
   // A screen that holds one companion's data is built afresh for another, and stays while the connection is away. On a
-  // computer that has travelled it is too: what comes at another time by its clock wouldn't be drawn again.
-  const key = Screen === ChatView || view === 'files' ? undefined : `${owner} ${zone}`
+  // computer that has travelled, plans are too: what comes at another time by its clock wouldn't be drawn again.
+  const plans = view === 'presence' || view === 'calendar' || view === 'schedules'
+  const key = Screen === ChatView || view === 'files' ? undefined : `${owner} ${plans && zone}`
   return (
     <FaultGuard place={`${view} ${companion} ${activeId}`}>
       <Screen key={key} />
