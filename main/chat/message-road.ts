@@ -17,7 +17,7 @@ export interface RecoveryAdmission {
 export interface TurnFollowups {
   /** Their tools run without asking the person. */
   toolNames: readonly string[]
-  toolsFor(agentId: string, chatId: string, sentAt: string): Promise<AgentTool[]>
+  toolsFor(agentId: string, chatId: string): Promise<AgentTool[]>
   /** Notes a message as the person's own. Where messages are read, gives what is told its text once it has left. */
   markInput(agentId: string, chatId: string, otid: string, sentAt: string): ((text: string) => void) | null
 }

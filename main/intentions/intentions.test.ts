@@ -78,7 +78,9 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   expect(lent.slice(0, 6).map(({ name }) => name)).toEqual(FOLLOWUP_TOOL_NAMES)
   const { description } = tools().find(({ name }) => name === 'list_relevant_followups')!
   expect(description).toContain('\n- The seeds (no time given; open: Ask)\n')
-  expect(description).toContain('Elapsed since previous message')
+  const before = tools()
+  await say(wren, 'And then?')
+  expect(tools()).toEqual(before)
 
   await channels.setupChannel({
     channelId: 'telegram',
@@ -92,7 +94,7 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   const refusal = /^Short-term memory needs a private desktop conversation\. This companion has a Telegram/
   await expect(room.keepDue('More')).rejects.toThrow(refusal)
   const { items, audienceReason, capture } = await view()
-  expect([items.length, audienceReason, capture.usedToday]).toEqual([1, expect.stringMatching(refusal), 2])
+  expect([items.length, audienceReason, capture.usedToday]).toEqual([1, expect.stringMatching(refusal), 3])
 
   // Another chat is still private, and its check-in can't reach the bot.
   expect(JSON.stringify(tools())).toContain('MessageChannel')

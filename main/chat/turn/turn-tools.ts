@@ -33,10 +33,10 @@ export async function connectorTools(
 export async function followupTools(
   { followups, fences }: MessageRoad,
   { id, agentId }: ConversationSummary,
-  { sentAt, signal }: Send,
+  { signal }: Send,
 ): Promise<AgentTool[]> {
   if (fences.isManualOnlyRecovery(agentId)) return []
-  return unlessAborted(followups.toolsFor(agentId, id, sentAt), signal).catch(() => [])
+  return unlessAborted(followups.toolsFor(agentId, id), signal).catch(() => [])
 }
 
 /** `gathered` are the tools that had to be waited for; they come first. */
@@ -64,14 +64,10 @@ export async function toolsToLend(
   chatId: string,
   isUnattended: boolean,
 ): Promise<AgentTool[]> {
-  const { followups, fences, live } = road
+  const { followups, fences } = road
   if (fences.isManualOnlyRecovery(agentId)) return []
   const occasion = { agentId, conversationId: chatId, isLive: untilRuntimeEnds(road) }
-  const now = new Date(live.clock.now()).toISOString()
-  const gathered = await Promise.all([
-    followups.toolsFor(agentId, chatId, now),
-    connectorTools(road, agentId, isUnattended),
-  ])
+  const gathered = await Promise.all([followups.toolsFor(agentId, chatId), connectorTools(road, agentId, isUnattended)])
   const question = createQuestionTool(async () => ({ behavior: 'deny', message: LINE_LOST }))
   return withFreedom(road, [...gathered.flat(), ...ownTools(road, occasion), question])
 }

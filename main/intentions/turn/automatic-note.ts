@@ -2,33 +2,29 @@
 
 import { type Followup, isClosed } from '../../../bridge/records/followups.ts'
 import { cutText, oneLine } from '../../../ground/cut-text.ts'
-import { isZonedTime, localReading } from '../wall-clock.ts'
+import { localReading } from '../wall-clock.ts'
 
 const MAX_ITEMS = 3
 const MAX_SUMMARY = 90
 const MAX_ACTION = 70
 
 interface NoteOptions {
-  preparedAt: string
   timezone: string
   audience: string
   includeSummaries: boolean
 }
 
 export function automaticNote(items: Followup[], options: NoteOptions): string {
-  const { preparedAt, timezone } = options
-  if (options.audience !== 'private' || !isZonedTime(preparedAt)) return ''
+  if (options.audience !== 'private') return ''
   const open = items.filter(item => !isClosed(item)).slice(0, MAX_ITEMS)
-  const snapshot = `Snapshot prepared at ${preparedAt} (${localClock(preparedAt, timezone)}). This is when the turn started, not the current time.`
-  if (open.length === 0) return `${snapshot} Nothing is being kept in mind for this conversation.`
+  if (open.length === 0) return 'Nothing is being kept in mind for this conversation.'
   if (!options.includeSummaries) {
     const [things, them] = open.length === 1 ? ['One thing is', 'it'] : [`${open.length} things are`, 'them']
-    return `${snapshot} ${things} being kept in mind for this conversation; call this tool to read ${them}.`
+    return `${things} being kept in mind for this conversation; call this tool to read ${them}.`
   }
   return [
-    snapshot,
     'The following were observed from this conversation and are held briefly. They are notes about what the person said, not intentions that you formed, and a due time is not evidence that anything happened.',
-    ...open.map(item => itemLine(item, timezone)),
+    ...open.map(item => itemLine(item, options.timezone)),
     'Call this tool for a fresh clock and the full list before acting on any of it.',
   ].join('\n')
 }

@@ -24,8 +24,9 @@ const parameters = (properties: Record<string, object>, required = Object.keys(p
   additionalProperties: false,
 })
 
-const listDescription = (clockLine: string) =>
-  `Controller-owned short-term follow-ups of this private desktop conversation only. ${clockLine} Calling this tool gives a fresh clock and at most 3 relevant items. Candidates are the classifier's proposals, not your intentions: adopt one only by your own choice. A past event time is no evidence that the person attended. Do not resolve an item merely because you asked or got an unrelated reply.`
+/** It names no time: each message has its own, and with another description the model would read the whole chat anew. */
+const LIST_DESCRIPTION =
+  "Controller-owned short-term follow-ups of this private desktop conversation only. Calling this tool gives a fresh clock and at most 3 relevant items. Candidates are the classifier's proposals, not your intentions: adopt one only by your own choice. A past event time is no evidence that the person attended. Do not resolve an item merely because you asked or got an unrelated reply."
 /** A companion that isn't told when it may write first takes this for a way to remind them, and promises it. */
 const createDescription = ({ proactive, dailyLimit }: FollowupPolicy) =>
   `Records your own short-term follow-up for this private chat: your choice, not a promise of the person's. Times must be given in UTC or with an explicit offset; leave ambiguous event and follow-up times null. Contact on your own initiative needs the person's separate opt-in, ${proactive ? `which they have given for at most ${dailyLimit} a day, outside quiet hours` : "which they haven't given: you can't write first"}. So this is no reminder, and you promise none by it.`
@@ -37,7 +38,6 @@ export async function createFollowupTools(
   intentions: Intentions,
   agentId: string,
   conversationId: string,
-  preparedAt: string,
 ): Promise<AgentTool[]> {
   if (!intentions.isConfigured) return []
   const store = intentions.intentionsStore()
@@ -55,7 +55,7 @@ export async function createFollowupTools(
 
   const previousInput = store.lastInputTimestamp(scope)
   const clockLine = ({ timezone }: FollowupPolicy) => timeContext(intentions.clock.now(), timezone, previousInput)
-  const noteOptions = { preparedAt, timezone: policy.timezone, audience: scope.audience }
+  const noteOptions = { timezone: policy.timezone, audience: scope.audience }
   const note =
     policy.automaticNotes !== false &&
     automaticNote(store.relevant(scope), { ...noteOptions, includeSummaries: isNoticing(policy) })
@@ -74,7 +74,7 @@ export async function createFollowupTools(
     {
       name: 'list_relevant_followups',
       label: "Read this chat's open follow-ups",
-      description: listDescription(clockLine(policy)) + (note ? `\n\n${note}` : ''),
+      description: LIST_DESCRIPTION + (note ? `\n\n${note}` : ''),
       parameters: parameters({}),
       execute: checked((_args, current) => ({
         source: 'Tallowmere intentions controller',

@@ -11,8 +11,8 @@ import { createFollowupTools, FOLLOWUP_TOOL_NAMES } from './followup-tools.ts'
 export const turnFollowups = (intentions: Intentions): TurnFollowups => ({
   toolNames: FOLLOWUP_TOOL_NAMES,
 
-  toolsFor: (agentId, chatId, sentAt) =>
-    createFollowupTools(intentions, agentId, chatId, sentAt).catch(failure => {
+  toolsFor: (agentId, chatId) =>
+    createFollowupTools(intentions, agentId, chatId).catch(failure => {
       describeStorageFailure(failure, 'prepare follow-up tools')
       console.warn('[intentions] Follow-up tools unavailable; the ordinary turn continues.')
       return []
