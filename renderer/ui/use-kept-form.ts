@@ -72,6 +72,8 @@ export function useKeptForm<Draft extends object>(key: string) {
     ...actions,
     draft: kept?.draft ?? null,
     opening: kept?.opening ?? null,
+    /** Something was typed in it. */
+    touched: kept !== null && !kept.untouched,
     saving: kept?.savedBy === performance.timeOrigin,
   }
 }

@@ -128,6 +128,21 @@ test('whoever changes a trip at one of its later days stays at that day', async 
   expect(day().getByText('Trip')).toBeDefined()
 })
 
+test('another event takes the place of what is typed only when the person agrees', async () => {
+  await openCalendar([sampleOccurrence('Ferry', '2026-10-15T13:00:00.000Z'), sampleOccurrence('Tea', '2026-10-16')])
+  await press(/Ferry/)
+  await press(/Tea/)
+  type('Event title', 'Tea with Ana')
+  for (const [answer, title] of [
+    ['Cancel', 'Tea with Ana'],
+    ['Discard', 'Ferry'],
+  ] as const) {
+    await press(/Ferry/)
+    await after(() => fireEvent.click(within(screen.getByRole('alertdialog')).getByText(answer)))
+    expect(value('Event title')).toBe(title)
+  }
+})
+
 test('who left the month open overnight plans for today', async () => {
   const { show } = await openCalendar()
   await press('Month', 'radio')

@@ -12,6 +12,7 @@ import { PlusIcon } from '../../ui/icons.tsx'
 import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { Lead } from '../../ui/layout/prose.tsx'
 import { Screen } from '../../ui/layout/screen.tsx'
+import { ConfirmDialog } from '../../ui/overlays/confirm-dialog.tsx'
 import { remember, remembered } from '../../ui/remembered.ts'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
@@ -57,11 +58,17 @@ export function CalendarView() {
     return () => clearInterval(timer)
   }, [])
 
-  const { open: openForm } = form
+  /** An event that would take the place of what is typed in the form. */
+  const [wanted, setWanted] = useState<EventFormDraft | null>(null)
+  const { open: openForm, touched } = form
   const open = useCallback(
-    (occurrence: CalendarOccurrence) => openForm(eventForm(draftFrom(occurrence, agentId))),
-    [openForm, agentId],
+    (occurrence: CalendarOccurrence) => (touched ? setWanted : openForm)(eventForm(draftFrom(occurrence, agentId))),
+    [openForm, touched, agentId],
   )
+  function openWanted(yes: boolean) {
+    if (yes && wanted) openForm(wanted)
+    setWanted(null)
+  }
   const addEvent = () =>
     openForm(
       eventForm({ ...blankDraft(), ...(mode === 'month' && chosenDay && { date: chosenDay, endDate: chosenDay }) }),
@@ -134,6 +141,9 @@ export function CalendarView() {
         agenda && <Agenda occurrences={agenda.occurrences} present={present} onOpen={open} />
       )}
       <Subscriptions onChanged={listAgain} />
+      <ConfirmDialog open={wanted !== null} onAnswer={openWanted} yes="Discard" danger>
+        Discard your changes? What you typed has not been saved.
+      </ConfirmDialog>
     </Screen>
   )
 }
