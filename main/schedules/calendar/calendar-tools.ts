@@ -241,7 +241,9 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   if (fields.start !== undefined && validCalendarDate(fields.start)) fields.allDay = true
   else if (allDay !== undefined || fields.start !== undefined) fields.allDay = allDay === true
   if (reminder !== undefined) {
-    if (typeof reminder === 'string' && reminder.trim() !== '') throw new Error('"reminder_minutes" must be a number.')
+    // "A day and an hour before" may come as a list.
+    if (Array.isArray(reminder) || (typeof reminder === 'string' && reminder.trim() !== ''))
+      throw new Error('"reminder_minutes" must be a number.')
     fields.reminderMinutes = typeof reminder === 'number' ? Math.max(0, Math.round(reminder)) : null
   }
   return fields

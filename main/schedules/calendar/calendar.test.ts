@@ -263,7 +263,8 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   for (const reminder_minutes of [7.6, -5, '10', ''])
     await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes })
   expect(written().events.map(event => event.reminderMinutes)).toEqual([8, 0, 10, null])
-  expect(await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes: 'soon' })).toMatch(/must be a number/)
+  for (const reminder_minutes of ['soon', [1440, 60]])
+    expect(await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes })).toMatch(/must be a number/)
 
   const more = { allDay: true, end: '2026-10-17', location: 'Lisbon', reminderMinutes: 1440, remindAgentId: 'ada' }
   const { id } = add('Journey', '2026-10-14', more)
