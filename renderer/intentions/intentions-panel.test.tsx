@@ -1,4 +1,4 @@
-import { fireEvent, screen } from '@testing-library/react'
+import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   DEFAULT_FOLLOWUP_POLICY,
@@ -102,6 +102,24 @@ test('an item is changed as it was shown, once, and a refusal loses nothing that
   expect(originLine({ ...exam, adoptedBy: 'agent' })).toBe(
     'Originally noticed in what you wrote · Adopted by your companion',
   )
+})
+
+test('another follow-up takes the place of what is typed only when the person agrees', async () => {
+  const tea = { ...exam, id: 'f2', summary: 'Tea' }
+  await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, [exam, tea]) })
+  const edit = (name: string) =>
+    after(() => fireEvent.click(within(screen.getByRole('article', { name })).getByText('Edit')))
+  await edit('Exam')
+  await edit('Tea')
+  type('Summary', 'Tea with Ana')
+  for (const [answer, summary] of [
+    ['Cancel', 'Tea with Ana'],
+    ['Discard', 'Exam'],
+  ] as const) {
+    await edit('Exam')
+    await after(() => fireEvent.click(within(screen.getByRole('alertdialog')).getByText(answer)))
+    screen.getByDisplayValue(summary)
+  }
 })
 
 test('"Remind later" opens its box within sight', async () => {

@@ -12,6 +12,7 @@ import { Disclosure } from '../ui/disclosure.tsx'
 import { EmptyList } from '../ui/states/empty-state.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { ReadingState } from '../ui/states/reading-state.tsx'
+import { useAskedOpening } from '../ui/use-asked-opening.tsx'
 import { useKeptForm } from '../ui/use-kept-form.ts'
 import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
@@ -50,6 +51,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
   const [notice, setNotice] = useState('')
   const [reminding, setReminding] = useState<string | null>(null)
   const editing = useKeptForm<Followup>(draftKey(`followup-edit ${chatId}`, agentId))
+  const { open: edit, question } = useAskedOpening(editing)
   const standing = useRef<HTMLDivElement>(null)
   const { drawn, end } = useDrawnItems(view?.items ?? [])
   const onFocus = useKeyboardBack(busy)
@@ -117,12 +119,13 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
           followups={followups}
           reminding={reminding === item.id}
           onRemind={open => setReminding(open ? item.id : null)}
-          onEdit={() => editing.open(item)}
+          onEdit={() => edit(item)}
           onChanged={() => editing.draft?.id === item.id && editing.close()}
         />
       ))}
       {end && <div ref={end} />}
       <ItemForm followups={followups} editing={editing} />
+      {question}
     </section>
   )
 }

@@ -12,10 +12,10 @@ import { PlusIcon } from '../../ui/icons.tsx'
 import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { Lead } from '../../ui/layout/prose.tsx'
 import { Screen } from '../../ui/layout/screen.tsx'
-import { ConfirmDialog } from '../../ui/overlays/confirm-dialog.tsx'
 import { remember, remembered } from '../../ui/remembered.ts'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
+import { useAskedOpening } from '../../ui/use-asked-opening.tsx'
 import { useKeptForm } from '../../ui/use-kept-form.ts'
 import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
@@ -58,17 +58,12 @@ export function CalendarView() {
     return () => clearInterval(timer)
   }, [])
 
-  /** An event that would take the place of what is typed in the form. */
-  const [wanted, setWanted] = useState<EventFormDraft | null>(null)
-  const { open: openForm, touched } = form
+  const { open: openForm } = form
+  const { open: openEvent, question } = useAskedOpening(form)
   const open = useCallback(
-    (occurrence: CalendarOccurrence) => (touched ? setWanted : openForm)(eventForm(draftFrom(occurrence, agentId))),
-    [openForm, touched, agentId],
+    (occurrence: CalendarOccurrence) => openEvent(eventForm(draftFrom(occurrence, agentId))),
+    [openEvent, agentId],
   )
-  function openWanted(yes: boolean) {
-    if (yes && wanted) openForm(wanted)
-    setWanted(null)
-  }
   const addEvent = () =>
     openForm(
       eventForm({ ...blankDraft(), ...(mode === 'month' && chosenDay && { date: chosenDay, endDate: chosenDay }) }),
@@ -141,9 +136,7 @@ export function CalendarView() {
         agenda && <Agenda occurrences={agenda.occurrences} present={present} onOpen={open} />
       )}
       <Subscriptions onChanged={listAgain} />
-      <ConfirmDialog open={wanted !== null} onAnswer={openWanted} yes="Discard" danger>
-        Discard your changes? What you typed has not been saved.
-      </ConfirmDialog>
+      {question}
     </Screen>
   )
 }
