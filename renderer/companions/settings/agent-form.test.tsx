@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { COMPANION_TECHNICAL } from '../../../bridge/companion-prompt.ts'
 import type { AgentDetails, ModelSummary } from '../../../bridge/records/agents.ts'
@@ -50,6 +50,26 @@ test('a lost connection is told, and its return leaves what was typed', async ()
   expect(screen.getByText('The runtime is gone.')).toBeTruthy()
   await tell({ status: 'ready', backend: 'local', detail: 'This computer', providers: true })
   expect(screen.getByLabelText('Name')).toHaveProperty('value', 'Anna May')
+})
+
+test('what is typed is given up only when the person agrees, and what is saved without a question', async () => {
+  const { get, replies } = await openSettings()
+  replies.updateAgent = () => sampleAgent('anna', { description: 'Cook' })
+  type('Description', 'Cook')
+  await press('Save')
+  await press('Back to the chat')
+  expect(get().agentSettingsOpen).toBe(false)
+
+  await after(() => get().setAgentSettingsOpen(true))
+  type('Description', 'Cook and gardener')
+  for (const [answer, open] of [
+    ['Cancel', true],
+    ['Discard', false],
+  ] as const) {
+    await press('Back to the chat')
+    await after(() => fireEvent.click(within(screen.getByRole('alertdialog')).getByText(answer)))
+    expect(get().agentSettingsOpen).toBe(open)
+  }
 })
 
 test('only what changed is saved, and counts as saved however the answer names it', async () => {

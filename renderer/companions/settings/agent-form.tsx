@@ -76,7 +76,12 @@ export function AgentForm({ initial }: AgentFormProps) {
   return (
     <>
       <div className="flex flex-col gap-5">
-        <form noValidate onSubmit={save} className="flex flex-col gap-5">
+        <form
+          noValidate
+          data-unsaved={(isChanged && !busy) || undefined}
+          onSubmit={save}
+          className="flex flex-col gap-5"
+        >
           <Field label="Name" value={fields.name} onChange={event => edit({ name: event.target.value })} />
           <Field
             label="Description"

@@ -1,5 +1,7 @@
+import { useRef, useState } from 'react'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Column } from '../../ui/layout/screen.tsx'
+import { ConfirmDialog } from '../../ui/overlays/confirm-dialog.tsx'
 import { FullPage } from '../../ui/overlays/full-page.tsx'
 import { ConnectionStatus } from '../../ui/states/connection-status.tsx'
 import { LockedCompanion, useLocked } from '../../ui/states/locked-companion.tsx'
@@ -18,22 +20,30 @@ export function AgentSettingsDialog() {
   const agentId = useAppStore(state => state.agentId)
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const companions = open && agentId ? [...aside, agentId] : aside
+  const shown = useRef<HTMLDivElement>(null)
+  const [asksToDiscard, setAsksToDiscard] = useState(false)
+
+  function close() {
+    if (shown.current?.querySelector('[data-unsaved]')) setAsksToDiscard(true)
+    else setOpen(false)
+  }
+  function discard(yes: boolean) {
+    setAsksToDiscard(false)
+    if (yes) setOpen(false)
+  }
   return (
-    <FullPage
-      open={open}
-      aside={aside.length > 0}
-      onClose={() => setOpen(false)}
-      title="Agent settings"
-      subtitle={name}
-    >
+    <FullPage open={open} aside={aside.length > 0} onClose={close} title="Agent settings" subtitle={name}>
       <Column>
         {companions.map(id => (
-          <div key={`${identity} ${id}`} hidden={id !== agentId}>
+          <div key={`${identity} ${id}`} ref={id === agentId ? shown : undefined} hidden={id !== agentId}>
             <AgentSettingsBody agentId={id} />
           </div>
         ))}
         {!agentId && <ConnectionStatus />}
       </Column>
+      <ConfirmDialog open={asksToDiscard} onAnswer={discard} yes="Discard" danger>
+        Discard your changes? What you typed has not been saved.
+      </ConfirmDialog>
     </FullPage>
   )
 }

@@ -70,7 +70,7 @@ function DreamForm({ agentId, stored }: { agentId: string; stored: DreamSettings
   }
 
   return (
-    <form onSubmit={save} className="flex flex-col gap-5">
+    <form data-unsaved={(isChanged && !busy) || undefined} onSubmit={save} className="flex flex-col gap-5">
       <ChoiceList
         label="When to dream"
         value={draft.trigger}

@@ -69,7 +69,7 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
           ))}
         </CardList>
       )}
-      <form onSubmit={add} className="flex items-start gap-2">
+      <form data-unsaved={(value !== '' && !busy) || undefined} onSubmit={add} className="flex items-start gap-2">
         <Field
           label="Secret name"
           quietLabel
