@@ -8,7 +8,7 @@ const LONGEST_SIDE = 1568
 const QUALITY = 85
 const MOST_PIXELS = 100_000_000
 /** So many pixels of a photo take that much. */
-const MOST_MEMORY_MB = 1_200
+const MOST_MEMORY_MB = 1_400
 /** One that has the right size and less than this is best as it is. */
 const SMALL_BYTES = 1400 * 1024
 
