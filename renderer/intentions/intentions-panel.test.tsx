@@ -104,6 +104,26 @@ test('an item is changed as it was shown, once, and a refusal loses nothing that
   )
 })
 
+test('what is typed for a follow-up can still be saved once that is postponed to tomorrow', async () => {
+  const later = { ...exam, revision: 4, notBefore: '2098-01-01T09:00:00Z' }
+  const saved: unknown[][] = []
+  await openScreen(<IntentionsPanel />, {
+    getFollowups: () => view(ON, [exam]),
+    changeFollowup: () => later,
+    updateFollowup: (_agentId, _chatId, ...change) => {
+      saved.push(change)
+      return later
+    },
+  })
+  await press('Edit')
+  type('Summary', 'The driving test')
+  await press('Remind later')
+  await press(/^Tomorrow/)
+  await submit('Summary')
+  const fields = { summary: 'The driving test', notBefore: expect.stringMatching(/^2098-01-01T09:00/) }
+  expect(saved).toEqual([['f1', 4, expect.objectContaining(fields)]])
+})
+
 test('another follow-up takes the place of what is typed only when the person agrees', async () => {
   const tea = { ...exam, id: 'f2', summary: 'Tea' }
   await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, [exam, tea]) })

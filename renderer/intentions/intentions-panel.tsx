@@ -121,6 +121,10 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
           onRemind={open => setReminding(open ? item.id : null)}
           onEdit={() => edit(item)}
           onChanged={() => editing.draft?.id === item.id && editing.close()}
+          // What is typed for it stays, and can still be saved.
+          onPostponed={({ revision, notBefore }) =>
+            editing.draft?.id === item.id && editing.change({ revision, notBefore })
+          }
         />
       ))}
       {end && <div ref={end} />}

@@ -31,9 +31,10 @@ interface ItemCardProps {
   onRemind: (open: boolean) => void
   onEdit: () => void
   onChanged: () => void
+  onPostponed: (now: Followup) => void
 }
 
-export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChanged }: ItemCardProps) {
+export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChanged, onPostponed }: ItemCardProps) {
   const bridge = useBridge()
   const heading = useId()
   const { agentId, chatId, policy, busy, run } = followups
@@ -47,7 +48,7 @@ export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChang
     })
   const deferToTomorrow = () =>
     run(async () => {
-      await send('defer', tomorrowMorning(policy.timezone))
+      onPostponed(await send('defer', tomorrowMorning(policy.timezone)))
       onRemind(false)
     })
 
