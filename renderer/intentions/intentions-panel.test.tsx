@@ -104,32 +104,40 @@ test('an item is changed as it was shown, once, and a refusal loses nothing that
   )
 })
 
-test('what is typed for a follow-up can still be saved once that is postponed to tomorrow', async () => {
-  const later = { ...exam, revision: 4, notBefore: '2098-01-01T09:00:00Z' }
-  const saved: unknown[][] = []
-  await openScreen(<IntentionsPanel />, {
-    getFollowups: () => view(ON, [exam]),
-    changeFollowup: () => later,
-    updateFollowup: (_agentId, _chatId, ...change) => {
-      saved.push(change)
-      return later
-    },
-  })
-  await press('Edit')
-  type('Summary', 'The driving test')
-  await press('Remind later')
-  await press(/^Tomorrow/)
-  await submit('Summary')
-  const fields = { summary: 'The driving test', notBefore: expect.stringMatching(/^2098-01-01T09:00/) }
-  expect(saved).toEqual([['f1', 4, expect.objectContaining(fields)]])
-})
+test.each([/^Tomorrow/, 'Save reminder time'])(
+  'what is typed for a postponed follow-up can be saved: %s',
+  async choice => {
+    const later = { ...exam, revision: 4, notBefore: '2098-01-01T09:00:00Z' }
+    const saved: unknown[][] = []
+    await openScreen(<IntentionsPanel />, {
+      getFollowups: () => view(ON, [exam]),
+      changeFollowup: () => later,
+      updateFollowup: (_agentId, _chatId, ...change) => {
+        saved.push(change)
+        return later
+      },
+    })
+    await press('Edit')
+    type('Summary', 'The driving test')
+    await press('Remind later')
+    type('Choose date and time', '2098-01-01T09:00')
+    await press(choice)
+    await submit('Summary')
+    const fields = { summary: 'The driving test', notBefore: expect.stringMatching(/^2098-01-01T09:00/) }
+    expect(saved).toEqual([['f1', 4, expect.objectContaining(fields)]])
+  },
+)
 
 test('another follow-up takes the place of what is typed only when the person agrees', async () => {
   const tea = { ...exam, id: 'f2', summary: 'Tea' }
-  await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, [exam, tea]) })
-  const edit = (name: string) =>
-    after(() => fireEvent.click(within(screen.getByRole('article', { name })).getByText('Edit')))
+  await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, [exam, tea]), changeFollowup: () => exam })
+  const pressAt = (name: string, button: string) =>
+    after(() => fireEvent.click(within(screen.getByRole('article', { name })).getByText(button)))
+  const edit = (name: string) => pressAt(name, 'Edit')
   await edit('Exam')
+  // Nothing is typed by this.
+  await pressAt('Exam', 'Remind later')
+  await press(/^Tomorrow/)
   await edit('Tea')
   type('Summary', 'Tea with Ana')
   for (const [answer, summary] of [

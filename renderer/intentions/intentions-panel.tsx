@@ -123,7 +123,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
           onChanged={() => editing.draft?.id === item.id && editing.close()}
           // What is typed for it stays, and can still be saved.
           onPostponed={({ revision, notBefore }) =>
-            editing.draft?.id === item.id && editing.change({ revision, notBefore })
+            editing.draft?.id === item.id && editing.renew({ revision, notBefore })
           }
         />
       ))}

@@ -40,15 +40,15 @@ export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChang
   const { agentId, chatId, policy, busy, run } = followups
   const send = (action: FollowupAction, notBefore?: string) =>
     bridge.changeFollowup(agentId, chatId, item.id, item.revision, action, notBefore)
-  const change = (action: FollowupAction, until?: string) =>
+  const change = (action: FollowupAction) =>
     run(async () => {
-      await send(action, until === undefined ? undefined : explicitInstant(until))
+      await send(action)
       onRemind(false)
       onChanged()
     })
-  const deferToTomorrow = () =>
+  const postpone = (until: () => string) =>
     run(async () => {
-      onPostponed(await send('defer', tomorrowMorning(policy.timezone)))
+      onPostponed(await send('defer', until()))
       onRemind(false)
     })
 
@@ -93,8 +93,8 @@ export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChang
           summary={item.summary}
           timezone={policy.timezone}
           busy={busy}
-          onTomorrow={deferToTomorrow}
-          onChosen={until => change('defer', until)}
+          onTomorrow={() => postpone(() => tomorrowMorning(policy.timezone))}
+          onChosen={until => postpone(() => explicitInstant(until))}
         />
       )}
     </Card>

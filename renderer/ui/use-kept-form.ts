@@ -41,6 +41,8 @@ function actionsOn<Draft extends object>(key: string) {
         opening: now?.opening ?? Math.random(),
         savedBy: now?.savedBy,
       })),
+    /** For what became of the thing itself, without anything being typed. */
+    renew: (fields: Partial<Draft>) => update(now => now && { ...now, draft: { ...now.draft, ...fields } }),
     close: () => update(() => null),
     closeUntouched: () => update(now => (now?.untouched ? null : now)),
     /** Closes the form once it's saved, also from another screen; the next form stays as it is. */
