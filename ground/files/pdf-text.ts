@@ -1,7 +1,7 @@
 import { cutText } from '../cut-text.ts'
 
 export interface PdfText {
-  /** Page by page; nothing where the pages are pictures. */
+  /** Page by page; nothing where all of them are pictures. */
   text: string
   pages: number
   /** The document holds more than the text. */
@@ -29,11 +29,16 @@ export async function pdfText(
         .join('')
         .replace(/(?<![ \t])[ \t]+\n/g, '\n')
         .trim()
-      if (text === '') continue
-      pieces.push(`--- Page ${read} ---\n${text}`)
-      length += text.length
+      if (text === '') {
+        pieces.push(`--- Page ${read} ---\n(No text: this page may be scanned, or empty.)`)
+        continue
+      }
+      const added = (await page.getAnnotations()).flatMap(addedText)
+      const whole = added.length > 0 ? `${text}\n\n(Filled in or noted on this page:)\n${added.join('\n')}` : text
+      pieces.push(`--- Page ${read} ---\n${whole}`)
+      length += whole.length
     }
-    const text = pieces.join('\n\n')
+    const text = length > 0 ? pieces.join('\n\n') : ''
     return {
       text: cutText(text, characters),
       pages: pdf.numPages,
@@ -42,4 +47,31 @@ export async function pdfText(
   } finally {
     await pdf.loadingTask.destroy()
   }
+}
+
+interface Annotation {
+  subtype: string
+  hidden?: boolean
+  password?: boolean
+  fieldName?: string
+  alternativeText?: string
+  fieldValue?: string | string[] | null
+  checkBox?: boolean
+  exportValue?: string
+  radioButton?: boolean
+  buttonValue?: string
+  contentsObj?: { str: string }
+}
+
+/** What people fill into a form, or write onto a page, isn't part of the page's own text. */
+function addedText(one: Annotation): string[] {
+  if (one.subtype !== 'Widget') {
+    // A popup repeats the note that it belongs to.
+    const note = ['Link', 'Popup'].includes(one.subtype) ? '' : (one.contentsObj?.str.trim() ?? '')
+    return note ? [note] : []
+  }
+  const value = [one.fieldValue ?? ''].flat().join(', ').trim()
+  const isOff = (one.checkBox && value !== one.exportValue) || (one.radioButton && value !== one.buttonValue)
+  if (!value || isOff || one.hidden || one.password) return []
+  return [`${one.alternativeText || one.fieldName}: ${one.checkBox ? 'ticked' : value}`]
 }

@@ -1,11 +1,11 @@
-/** A document whose pages have these lines. */
-export function pdfOf(pages: string[][]): Buffer {
+/** A document whose pages have these lines, and on each the same fields and notes. */
+export function pdfOf(pages: string[][], annotations = ''): Buffer {
   const objects = ['<< /Type /Catalog /Pages 2 0 R >>', '', '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>']
   const kids = pages.map((lines, index) => {
     const content = `BT /F1 12 Tf 14 TL 40 700 Td ${lines.map(line => `(${line}) Tj T*`).join(' ')} ET`
     const number = 4 + index * 2
     objects.push(
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 -20000 1000 800] /Resources << /Font << /F1 3 0 R >> >> /Contents ${number + 1} 0 R >>`,
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 -20000 1000 800] /Resources << /Font << /F1 3 0 R >> >> /Contents ${number + 1} 0 R /Annots [${annotations}] >>`,
       `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
     )
     return `${number} 0 R`

@@ -31,9 +31,10 @@ const textOf = async (pages: string[][]) => {
 }
 
 test('a PDF is sent as its text, page by page', async () => {
+  const second = '--- Page 2 ---\n(No text: this page may be scanned, or empty.)'
   expect(await resolvePdfs([image, pdfOf([['One  ', 'two'], ['  '], ['Three']]), note])).toEqual([
     image,
-    { kind: 'text', name: 'paper.pdf', text: '--- Page 1 ---\nOne\ntwo\n\n--- Page 3 ---\nThree' },
+    { kind: 'text', name: 'paper.pdf', text: `--- Page 1 ---\nOne\ntwo\n\n${second}\n\n--- Page 3 ---\nThree` },
     note,
   ])
 })
