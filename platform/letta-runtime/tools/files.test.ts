@@ -244,6 +244,7 @@ test('a PDF, a Word letter or somebody’s accounts aren’t replaced by text, a
     await expect(run('Write', { file_path, content: 'Dear' })).rejects.toThrow('Write to another file')
     expect(readFileSync(join(cwd, file_path), 'utf8')).toBe(before)
   }
+  expect(await run('Read', { file_path: 'letter.docx' })).toContain('word/document.xml')
   await expect(run('Write', { file_path: 'new.docx', content: 'Dear' })).rejects.toThrow('as .docx')
   expect(await run('Read', { file_path: 'read.py' })).toBe('1\tSIGN = "%PDF-"')
   await expect(run('Write', { file_path: 'bill.pdf', content: '43 euros' })).rejects.toThrow('Write to another file')

@@ -24,6 +24,11 @@ const BEGINNING = 256 * 1024
 
 const ALL = { start: 0, end: Infinity }
 
+const ZIPPED = /\.(?:docx|xlsx|pptx|od[tsp])$/i
+/** Else small models say that nobody can read a letter made with Word. */
+const IN_ZIP =
+  ' But it can be read: it is a zip archive with the text in XML files (of a .docx in word/document.xml), which a command can take out.'
+
 const path = (input: Input) => optional(input, 'file_path') ?? '.'
 
 /** Links are followed once, and the work is done where they lead. */
@@ -65,7 +70,8 @@ export const readTool: Tool = {
       }
       const pdf = isPdf(seen) ? await textOfPdf(path, file, mark, context.signal) : null
       const form = pdf === null ? textForm(seen, isWhole) : null
-      if (!form && pdf === null) return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
+      if (!form && pdf === null)
+        return `${path} is a binary file of ${inWords(mark.size)}, not a text.${ZIPPED.test(path) ? IN_ZIP : ''}`
       const order = {
         from: atLeastOne(input.offset) ?? 1,
         character: atLeastOne(input.character) ?? 1,
