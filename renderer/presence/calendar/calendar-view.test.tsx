@@ -175,6 +175,20 @@ test('one that lasts into the night does so too', async () => {
   expect(value('End date')).toBe('2026-10-16')
 })
 
+test('a new event tells the companion for which that was ticked, also once another one is selected', async () => {
+  const { saved, store } = await openCalendar([], {
+    listAgents: () => [sampleAgent('anna'), sampleAgent('bert')],
+    calendarAccess: () => ['anna', 'bert'],
+  })
+  await press('New event')
+  type('Event title', 'Doctor')
+  await tick('Also tell anna')
+  await after(() => store.setState({ agentId: 'bert' }))
+  screen.getByText('Also tell anna')
+  await press('Add')
+  expect(saved()).toMatchObject({ remindAgentId: 'anna' })
+})
+
 test('a time is saved only when it is clear which one is meant', async () => {
   const { saved } = await openCalendar([], {}, '23:30')
   await press('New event')

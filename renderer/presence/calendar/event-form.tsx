@@ -57,13 +57,14 @@ export function EventForm({ form, typed, agentId, agentName, hasAccess, onSaved,
   const { error } = work
   const busy = work.busy || form.saving
   const otherName = useAppStore(
-    ({ agents }) => agents.find(({ id }) => id === opened.tellAgentId)?.name || 'another companion',
+    ({ agents }) => agents.find(({ id }) => id === draft.tellAgentId)?.name || 'another companion',
   )
   const { id, title, allDay, reminder } = draft
   const change = (fields: Partial<EventDraft>) => form.change({ draft: { ...draft, ...fields } })
   const valid = hasValidTiming(draft, timing)
   const complete = title.trim() !== '' && draft.date !== '' && valid
-  const tellsAnother = opened.tellAgent && opened.tellAgentId !== agentId
+  // Whom it was ticked for stays when another companion is selected meanwhile.
+  const tellsAnother = (opened.tellAgent || draft.tellAgent) && (draft.tellAgentId ?? agentId) !== agentId
   const finish = (request: () => Promise<unknown>) => work.run(() => form.save(request).then(onDone))
   const save = () =>
     finish(async () => {
@@ -130,7 +131,9 @@ export function EventForm({ form, typed, agentId, agentName, hasAccess, onSaved,
             <Checkbox
               label={`Also tell ${tellsAnother ? otherName : agentName}`}
               checked={draft.tellAgent}
-              onChange={tellAgent => change({ tellAgent })}
+              onChange={tellAgent =>
+                change({ tellAgent, tellAgentId: (tellsAnother ? draft.tellAgentId : agentId) ?? undefined })
+              }
             />
           </div>
         )}
